@@ -1,10 +1,10 @@
 // The copy is made whole first. Its vertices that came too close to the surface move to the nearest
 // places that keep the distance: on sharp edges, where they become few. In walls too thin for that
 // they go, each one as in a reduction: edges are swapped away until three are left. That leaves
-// folds, whose vertices follow until none is left. Where triangles then lead far away from the
-// surface, as across a hollow, all is done again with some copies kept in the middle of the wall.
-// The dear parts are one search for the closest vertex for each copy, and some for the closest
-// point for each one that was too close.
+// folds, whose vertices follow as far as they can; the others are unfolded. Where triangles then
+// lead far away from the surface, as across a hollow, all is done again with some copies kept in
+// the middle of the wall. The dear parts are one search for the closest vertex for each copy, and
+// some for the closest point for each one that was too close.
 
 #include "geometry/mesh/editing/MeshOffset.h"
 
@@ -430,6 +430,7 @@ class OffsetBuilder {
 
   // Takes out copies that are too close to the surface, and then those that are left in folds.
   void removeCollisions() {
+    m_isBesideChange = BitVector(m_numVertices);
     mergeSettled();
     m_isLeaving = BitVector(2 * m_numVertices);
     kr::vector<int> close;
@@ -438,18 +439,30 @@ class OffsetBuilder {
       close.append(v);
       m_isLeaving.setBit(int(m_copies[v].hash()));
     }
-    bool isChanged = remove(close) || m_isSettled.numSet() > 0;
+    const bool isChanged = remove(close) || m_isSettled.numSet() > 0;
     m_isLeaving.clearBits();
-    while (isChanged) {
-      kr::vector<int> folded;
+    if (isChanged) removeFolds();
+  }
+
+  // Takes out copies in folds, or unfolds them. Around what that changes there may be new ones.
+  void removeFolds() {
+    for (int v = 0; v < m_numVertices; ++v) m_isBesideChange.setBit(v);
+    while (m_isBesideChange.numSet() > 0) {
+      kr::vector<int> folded, leaving;
       for (int v = 0; v < m_numVertices; ++v) {
-        if (m_copies[v] && !isKept(v) && isFolded(v)) folded.append(v);
+        if (!m_isBesideChange.isBitSet(v) || !m_copies[v] || !isFolded(v)) continue;
+        folded.append(v);
+        if (!isKept(v)) leaving.append(v);
       }
-      isChanged = remove(folded);
-      for (int v = 0; v < m_numVertices; ++v) {
-        if (m_copies[v] && m_isSettled.isBitSet(v) && isFolded(v)) isChanged |= unfold(v);
+      m_isBesideChange.clearBits();
+      remove(leaving);
+      for (const int v : folded) {
+        if (m_copies[v] && isFolded(v)) unfold(v);
       }
     }
+  }
+  void noteChange(TopoMeshVertex v) {
+    if (isCopy(v)) m_isBesideChange.setBit(originalOf(v));
   }
 
   // Copies that lie together on a new edge become one.
@@ -486,6 +499,10 @@ class OffsetBuilder {
       const TopoMeshVertex end = e.secondVertex();
       if (gainOf(e) < leastGain || !m_mesh->contractEdge(e)) continue;
       m_copies[v] = {};
+      noteChange(end);
+      for (TopoMeshEdgeVertexIterator it(end); it.valid(); it.next()) {
+        noteChange(it.edge().secondVertex());
+      }
       return end;
     }
     return {};
@@ -519,10 +536,9 @@ class OffsetBuilder {
     return gain;
   }
 
-  // Of triangles that lie along a new edge some stay folded. Contracts an edge of such a copy, or
-  // swaps some around it for shorter ones, if less is folded then.
-  bool unfold(int v) {
-    if (contract(v, std::abs(m_distance), leastFold())) return true;
+  // Some copies in folds can't go. Swaps edges around such a one for shorter ones if less is folded
+  // then, or else contracts one of its edges.
+  void unfold(int v) {
     kr::vector<TopoMeshEdge> edges;
     for (TopoMeshEdgeVertexIterator it(m_copies[v]); it.valid(); it.next()) {
       edges.append(it.edge());
@@ -535,9 +551,12 @@ class OffsetBuilder {
       const TopoMeshVertex c = e.prev().firstVertex(), d = e.twin().prev().firstVertex();
       if (distance2(c.point(), d.point()) > distance2(a.point(), b.point())) continue;
       const double gain = foldOf(a, b, c) + foldOf(b, a, d) - foldOf(d, c, a) - foldOf(c, d, b);
-      isChanged |= gain > leastFold() && m_mesh->swapEdge(e);
+      if (!(gain > leastFold()) || !m_mesh->swapEdge(e)) continue;
+      isChanged = true;
+      for (const TopoMeshVertex corner : {a, b, c, d}) noteChange(corner);
     }
-    return isChanged;
+    constexpr double kLongest = 1.5;  // at 0.5 twice the folds stay; with none some lead far away
+    if (!isChanged) contract(v, kLongest * std::abs(m_distance), leastFold());
   }
 
   bool isGone(int v) const { return !m_copies[v] && base(v).edge(); }
@@ -746,8 +765,10 @@ class OffsetBuilder {
     const Point place = vertex.point();
     kr::vector<TopoMeshEdge> queue;
     kr::vector<Spoke> spokes;
+    kr::vector<TopoMeshVertex> around;
     for (TopoMeshEdgeVertexIterator it(vertex, false); it.valid(); it.next()) {
       spokes.append(makeSpoke(it.edge(), normal));
+      around.append(it.edge().secondVertex());
     }
     while (spokes.size() > 3) {
       const TopoMeshEdge e = swapBest(spokes, normal);
@@ -758,6 +779,7 @@ class OffsetBuilder {
       for (int i = queue.size() - 1; i >= 0; --i) m_mesh->swapEdge(queue[i]);
       return false;
     }
+    for (const TopoMeshVertex v : around) noteChange(v);
     kr::unordered_set<TopoMeshEdge> swapped;
     for (const TopoMeshEdge e : queue) swapped.insert(e);
     const int most = 10 * queue.size();
@@ -792,6 +814,7 @@ class OffsetBuilder {
   Array<TopoMeshVertex> m_copies;  // null without triangles, and when taken out
   Array<int> m_sources;            // the triangle that each new face comes from
   BitVector m_isLeaving;
+  BitVector m_isBesideChange;  // copies whose triangles are to be looked at again
 };
 
 // Puts the copy beside the mesh. Vertices at one place of the surface all have copies there.

@@ -48,7 +48,7 @@ constexpr std::uint64_t headOf(const char16_t* text, const char16_t* end = nullp
 }
 
 struct Draft {
-  std::u16string text;
+  std::vector<char16_t> text;  // Clang 14 knows no constant std::u16string
   std::vector<PackedGroup> groups;
   std::vector<PackedUnit> units;
   std::vector<UnitConverter> converters;
@@ -58,7 +58,7 @@ struct Draft {
   constexpr Text add(std::u16string_view added) {
     const Text result{static_cast<std::uint16_t>(text.size()),
                       static_cast<std::uint8_t>(added.size())};
-    text += added;
+    text.insert(text.end(), added.begin(), added.end());
     if (text.size() > 0xffff || added.size() > 0xff) throw "The fields of Text are too small.";
     return result;
   }
@@ -104,7 +104,7 @@ struct Draft {
   }
 };
 
-consteval Draft draft() {
+constexpr Draft draft() {
   Draft result;
   for (const auto& [mark, spellings] : kMarks)
     for (const char16_t& spelling : spellings)

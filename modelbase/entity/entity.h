@@ -8,6 +8,7 @@
 namespace krModelDefn {
 
 class dump_file;
+class geometric_representation_item;
 class label;
 class tpf_read_interface;
 class tpf_write_interface;
@@ -25,6 +26,8 @@ class entity : public kr::ReferenceCount {
   entity& operator=(const entity&) = delete;
 
   virtual const label* getName() const { return nullptr; }
+  // The item itself if it is one; a cast from a virtual base is slow.
+  virtual geometric_representation_item* asGeometricItem() { return nullptr; }
 
   virtual void sendMessage(appearance_modification& change) const;
   virtual void sendMessage(value_modification& change) const;

@@ -13,22 +13,20 @@ namespace {
 
 constexpr int kHandlesInAPacket = 1000;  // a packet is held in memory as a whole
 
-template <class Key>
-using Handles = kr::unordered_map<Key, persistent_entity*>;
-
-template <class Key>
-persistent_entity* find(const Handles<Key>& handles, std::type_identity_t<Key> key) {
+template <class Handles, class Key>
+persistent_entity* find(const Handles& handles, Key key) {
   const auto place = handles.find(key);
   return place == handles.end() ? nullptr : place.value();
 }
 
 // The key may have gone to another handle since.
-template <class Key>
-void eraseOwn(Handles<Key>& handles, std::type_identity_t<Key> key, persistent_entity& handle) {
+template <class Handles, class Key>
+void eraseOwn(Handles& handles, Key key, persistent_entity& handle) {
   if (find(handles, key) == &handle) handles.eraseMatching(key);
 }
 
-void dumpNumbers(dump_file& out, int level, const char* kind, const Handles<int>& handles) {
+void dumpNumbers(dump_file& out, int level, const char* kind,
+                 const kr::unordered_map<int, persistent_entity*>& handles) {
   out.printf("%s  %s reference map size = %d\n", out.spaces(level + 1), kind, handles.size());
   for (const auto& [number, handle] : handles) {
     out.printf("%s  %s reference %d -> persistent_entity 0x%p\n", out.spaces(level + 2), kind,

@@ -5,6 +5,7 @@
 #include "kr/ReferenceCount.h"
 #include "kr/unordered_map.h"
 #include "kr/vector.h"
+#include "modelbase/model/hash_by_place.h"
 #include "modelbase/model/model_aspect.h"
 
 namespace krModelDefn {
@@ -43,7 +44,7 @@ class model_persistent_entity : public model_aspect {
                                std::span<const kr::Reference<persistent_entity>> handles);
 
   kr::vector<kr::Reference<persistent_entity>> m_handles;
-  kr::unordered_map<const entity*, persistent_entity*> m_byEntity;
+  kr::unordered_map<const entity*, persistent_entity*, hash_by_place> m_byEntity;
   kr::unordered_map<int, persistent_entity*> m_byPersistentReference, m_byEntityReference;
   kr::unordered_set<persistent_entity*> m_outlived;  // held by others after their entity's death
 };

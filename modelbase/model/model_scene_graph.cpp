@@ -125,7 +125,11 @@ bool model_scene_graph::readDataFromTPF(tpf_read_interface& reader) {
 
 void model_scene_graph::finalizeReadTPF(const scene_graph& graph, tpf_read_interface&) {
   if (m_graph == &graph)
-    forEachNode(&graph, node_range::kOwn, [](scene_node& node) { node.setLODPtr(); });
+    forEachNode(&graph, node_range::kOwn, [&](scene_node& node) {
+      node.setLODPtr();
+      if (auto* const external = dynamic_cast<scene_external_model*>(&node))
+        m_graph->externalModel(external->getExternalShape());
+    });
 }
 
 }  // namespace krModelDefn

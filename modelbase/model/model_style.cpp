@@ -86,7 +86,8 @@ MaterialSet materialsShownBy(const scene_graph* graph) {
   return used;
 }
 
-// The shaders of a graph's own nodes and faces, as their styles have them.
+// Takes the overrides from a graph's own nodes, and finds the shaders that the styles of nodes and
+// faces have. In one walk, as the way to a node of a large graph takes longer than all that.
 class StyleShaders : public scene_graph_traversal {
  public:
   explicit StyleShaders(const scene_graph& graph) : scene_graph_traversal(&graph) {
@@ -99,6 +100,7 @@ class StyleShaders : public scene_graph_traversal {
 
  private:
   bool preNode(scene_node* node) override {
+    clearOverrides(*node);
     for (const bool front : {true, false}) add(node->getSurfaceStyle(front));
     return true;
   }
@@ -212,7 +214,7 @@ void model_style::replaceOriginals(int position) {
 
 // Assets, and pictures under names that lead to them, reach a file only with the materials of its
 // model. Others come with a product of another model, or when something is painted with them.
-void model_style::adoptShownMaterials(const scene_graph& graph) {
+void model_style::adoptMaterialsWithoutRules(const scene_graph& graph) {
   for (const layered_shader* const shader : StyleShaders(graph).found)
     for (int i = 0; i < shader->getNumShaders(); ++i)
       adopt(const_cast<surface_material&>(*shader->getShader(i)));
@@ -400,13 +402,12 @@ void model_style::dropAppearance(scene_graph& graph) {
 
 void model_style::setOwnAppearance(scene_graph& graph) {
   graph.dropGuests();
-  adoptShownMaterials(graph);
+  adoptMaterialsWithoutRules(graph);
   showCopies(graph);
   for (const auto& rule : m_substitutions) rule->initialize(m_owner);
-  forEachNode(&graph, node_range::kOwn, [&](scene_node& node) {
-    clearOverrides(node);
-    substitute(m_substitutions, node);
-  });
+  if (!m_substitutions.isEmpty())
+    forEachNode(&graph, node_range::kOwn,
+                [&](scene_node& node) { substitute(m_substitutions, node); });
 }
 
 void model_style::applyToExternal(scene_graph& shown) const {

@@ -89,7 +89,7 @@ class model_style : public model_aspect {
   void addMaterial(surface_material* material);
   void addOwnMaterial(surface_material* material);  // not shared with another model
   bool takeOver(surface_material& original, material_copier& copier, bool replace);
-  void adoptShownMaterials(const scene_graph& graph);
+  void adoptMaterialsWithoutRules(const scene_graph& graph);
   void adopt(surface_material& shown);
   void replaceOriginals(int position);
   Materials withCopies(Materials materials) const;

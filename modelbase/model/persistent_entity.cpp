@@ -18,13 +18,40 @@ krOS::Uuid readWords(ioReadContext& context) {
 
 }  // namespace
 
+// With a handle for each node, its three slots share a piece of memory. The signals delete them one
+// by one, and the last takes it along.
+struct persistent_entity::Slots {
+  template <class Argument, void (persistent_entity::*kHear)(Argument)>
+  class Slot : public krRTB::Function<Argument> {
+   public:
+    explicit Slot(Slots& all) : m_all(all) {}
+    void call(Argument argument) override { (m_all.handle.*kHear)(argument); }
+
+    static void operator delete(Slot* slot, std::destroying_delete_t) {
+      Slots& all = slot->m_all;
+      slot->~Slot();
+      if (--all.numLeft == 0) ::operator delete(&all);
+    }
+
+   private:
+    Slots& m_all;
+  };
+
+  explicit Slots(persistent_entity& owner) : handle(owner) {}
+
+  persistent_entity& handle;
+  int numLeft = 3;
+  Slot<entity*, &persistent_entity::entityDestroyed> death{*this};
+  Slot<value_modification&, &persistent_entity::resendValue> value{*this};
+  Slot<appearance_modification&, &persistent_entity::resendAppearance> appearance{*this};
+};
+
 persistent_entity::persistent_entity(model* owner, entity* e) : m_model(owner), m_entity(e) {
   if (!e) return;
-  using krRTB::MemberFunction;
-  using Self = persistent_entity;
-  e->destroySignal.addCallback(new MemberFunction(this, &Self::entityDestroyed), m_client);
-  e->valueSignal.addCallback(new MemberFunction(this, &Self::resendValue), m_client);
-  e->appearanceSignal.addCallback(new MemberFunction(this, &Self::resendAppearance), m_client);
+  auto* const slots = new Slots(*this);
+  e->destroySignal.addCallback(&slots->death, m_client);
+  e->valueSignal.addCallback(&slots->value, m_client);
+  e->appearanceSignal.addCallback(&slots->appearance, m_client);
 }
 
 persistent_entity::~persistent_entity() {

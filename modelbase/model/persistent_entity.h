@@ -70,6 +70,7 @@ class persistent_entity : public kr::ReferenceCount {
 
  private:
   friend class model_persistent_entity;
+  struct Slots;
 
   void registerUUID() const;
   void noteChange();

@@ -16,7 +16,7 @@ class context_setter : public traversal_base {
   }
 
   bool preTraverseProperties(entity* visited) override {
-    if (auto* const item = dynamic_cast<geometric_representation_item*>(visited))
+    if (geometric_representation_item* const item = visited->asGeometricItem())
       item->setGeometricRepresentationContext(m_context);
     return false;
   }

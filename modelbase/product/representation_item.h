@@ -31,6 +31,7 @@ class geometric_representation_item : public virtual representation_item {
   ~geometric_representation_item() override;
 
   virtual int dim() const = 0;
+  geometric_representation_item* asGeometricItem() final { return this; }
 
   geometric_representation_context* getGeometricRepresentationContext() const {
     return m_context.get();

@@ -83,8 +83,8 @@ void shape_representation::removeRelationship(const kr::Reference<placed_relatio
 model* shape_representation::getModel() const { return m_owner ? m_owner->getModel() : nullptr; }
 
 bool shape_representation::isRepresentationTheTop(const representation* shape) {
-  const shape_definition_representation* const owner =
-      asShape(shape) ? asShape(shape)->m_owner : nullptr;
+  const shape_representation* const asked = asShape(shape);
+  const shape_definition_representation* const owner = asked ? asked->m_owner : nullptr;
   return owner &&
          dynamic_cast<const product_origin_top*>(owner->getProductDefinition()->getProductOrigin());
 }
@@ -130,11 +130,12 @@ void geometric_shape_representation::addItem(geometric_representation_item* item
 void geometric_shape_representation::gsrModified(value_modification& change) {
   const value_modification* const root = change.getRoot();
   const entity* joined = nullptr;
-  if (auto* const assignment = dynamic_cast<const entity_attribute_assignment*>(root))
-    joined = assignment->getNewEntity();
-  else if (auto* const membership = dynamic_cast<const membership_modification*>(root))
+  if (auto* const membership = dynamic_cast<const membership_modification*>(root))
     joined = membership->isAdd() ? membership->getItem() : nullptr;
-  if (auto* const item = dynamic_cast<const geometric_representation_item*>(joined))
+  else if (auto* const assignment = dynamic_cast<const entity_attribute_assignment*>(root))
+    joined = assignment->getNewEntity();
+  const auto* const item = joined ? const_cast<entity*>(joined)->asGeometricItem() : nullptr;
+  if (item)
     setGRIContext(item, dynamic_cast<geometric_representation_context*>(getContextOfItems()));
 }
 

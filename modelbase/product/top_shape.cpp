@@ -33,13 +33,13 @@ class topShape : public traversal_base {
   bool isUnderTop(const representation* shape) const { return m_underTop.contains(shape); }
 
  private:
-  // Instances first, of which there are the most.
+  // In the order of their number: placements, instances, the rest.
   void visit(entity* visited) {
-    if (const auto* const instance = dynamic_cast<mapped_item*>(visited)) {
+    if (visited->asGeometricItem()) {
+      prune();
+    } else if (const auto* const instance = dynamic_cast<mapped_item*>(visited)) {
       const representation_map* const source = instance->getMappingSource();
       if (!source || !m_used.insert(source->getMappedRepresentation()).second) prune();
-    } else if (dynamic_cast<geometric_representation_item*>(visited)) {
-      prune();
     } else if (const auto* const related = dynamic_cast<representation_relationship*>(visited)) {
       const bool isLoose = isOfLooseProduct(*related);
       if (isLoose) prune();  // the part is met as a product, if it still is one

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "modelbase/entity/dump_file.h"
+#include "modelbase/entity/fetch_next.h"
 #include "modelbase/measure/tolerance_table.h"
 #include "modelbase/product/product_definition.h"
 #include "modelbase/scene/scene_node_allocator.h"
@@ -26,14 +27,12 @@ bool scene_node_group::refersTo(const scene_node* node) {
 }
 
 void scene_node_group::update(scene_node_initializer& run) {
-  if (const bounding_box* known = run.recall(*this)) {
-    getBoundingBox() = *known;
-    return;
-  }
   setLODPtr();
   getBoundingBox().setUnbounded();
-  for (scene_node* item : m_items) getBoundingBox().unite(run.update(*item));
-  run.remember(*this);
+  for (int i = 0; i < getNumItems(); ++i) {
+    fetch_next(m_items, i);
+    getBoundingBox().unite(run.update(*m_items[i]));
+  }
 }
 
 bool scene_node_group::dump(dump_file& file, int level) const {
@@ -63,8 +62,7 @@ kr::vector<scene_node*> scene_node_group::readItems(tpf_read_interface& in) {
 
 bool scene_node_group::readDataFromTPF(tpf_read_interface& in) {
   if (!scene_node::readDataFromTPF(in)) return false;
-  m_items = readItems(in);
-  m_items.erase(std::remove(m_items.begin(), m_items.end(), nullptr), m_items.end());
+  for (scene_node* item : readItems(in)) scene_node_group::addItem(item);
   return true;
 }
 

@@ -33,7 +33,7 @@ class scene_node_group : public scene_node {
   kr::vector<scene_node*> readItems(tpf_read_interface& in);
 
  private:
-  kr::vector<scene_node*> m_items;
+  kr::vector<scene_node_link<>> m_items;
 };
 
 // A group whose items can be turned on and off: design variants, or levels chosen by distance.
@@ -99,7 +99,7 @@ class scene_node_reference : public scene_node {
 
   void setReference(scene_node* item) { m_item = item; }
 
-  scene_node* m_item = nullptr;
+  scene_node_link<> m_item;
 };
 
 // Places its item.

@@ -9,27 +9,12 @@
 #include "modelbase/scene/scene_graph_builder.h"
 #include "modelbase/scene/scene_graph_traversal.h"
 #include "modelbase/scene/scene_node_allocator.h"
+#include "modelbase/scene/scene_node_initializer.h"
 #include "modelbase/tpf/tpf.h"
 #include "modelbase/tpf/tpf_interface.h"
 
 namespace krModelDefn {
 namespace {
-
-// Has a graph watch its own external shapes, also those that a switch hides at present.
-class FindExternalModels : public scene_graph_traversal {
- public:
-  explicit FindExternalModels(scene_graph* graph) : scene_graph_traversal(graph), m_graph(graph) {
-    enableAllChoices(true);
-    enableVisitOnce(true);
-  }
-  bool preExternalModel(scene_external_model* node) override {
-    m_graph->externalModel(node->getExternalShape());
-    return false;
-  }
-
- private:
-  scene_graph* m_graph;
-};
 
 // Stops at the first external model, at any depth, that has a symmetric layer.
 class SearchExternalModels : public scene_graph_traversal {
@@ -132,10 +117,15 @@ bool scene_graph::bringUpToDate() {
     m_root = nullptr;
     m_allocator->freeAll();
     m_root = m_builder->create();
-    gatherExternalModels();
+    m_externalConnections.reset();
+    m_externalShapes.clear();
   }
   const bool isNew = wasModified || !kept;
-  if (m_root && (isNew || m_externalModified)) m_root->initialize();
+  if (m_root && (isNew || m_externalModified)) {
+    scene_node_initializer run;
+    run.update(*m_root);
+    for (external_shape* const shape : run.getExternalShapes()) externalModel(shape);
+  }
   if (isNew || m_appearanceModified)
     m_model->style.setGraphAppearance(this);
   else if (hasExternalModels())
@@ -269,12 +259,6 @@ void scene_graph::addShownGraphs(kr::vector<scene_graph*>& all,
   all.append(this);
 }
 
-void scene_graph::gatherExternalModels() {
-  m_externalConnections.reset();
-  m_externalShapes.clear();
-  FindExternalModels(this).traverse();
-}
-
 void scene_graph::externalValueModified(value_modification& change) {
   m_externalModified = change.isValue();
 }
@@ -338,7 +322,6 @@ void scene_graph::readTPF(tpf_read_interface& in) {
   scene_graph* graph = owner ? owner->sceneGraph.getGraph() : nullptr;
   if (!graph) return in.context().invalidPacket();
   graph->readDataFromTPF(in);
-  graph->gatherExternalModels();
   owner->sceneGraph.finalizeReadTPF(*graph, in);
 }
 

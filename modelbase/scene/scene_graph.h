@@ -104,7 +104,6 @@ class scene_graph : public kr::ReferenceCount {
 
   bool bringUpToDate();  // false when all nodes are new
   void addShownGraphs(kr::vector<scene_graph*>& all, kr::unordered_set<const scene_graph*>& met);
-  void gatherExternalModels();
   void valueModified(value_modification& change);
   void appearanceModified(appearance_modification& change);
   void externalValueModified(value_modification& change);

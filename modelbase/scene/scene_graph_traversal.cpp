@@ -6,8 +6,8 @@
 #include "krLinear/Line.h"
 #include "krLinear/tolerances.h"
 #include "krOS/AppOutput.h"
+#include "modelbase/entity/fetch_next.h"
 #include "modelbase/scene/scene_graph.h"
-#include "modelbase/scene/scene_node_allocator.h"
 
 // The traversal, its steps, and how each kind of node passes it. They share one file so that the
 // compiler can inline the steps, which are made for every node.
@@ -40,9 +40,6 @@ void scene_graph_traversal::setTargetUnitMagnitude(double magnitude) {
 
 void scene_graph_traversal::traverse() {
   m_visited.clear();
-  const scene_graph* graph = getSceneGraph();
-  if (m_options.visitOnce && graph)
-    m_visited.rehash(graph->getNodeAllocator()->numNodesAllocated());
   traverseRoot();
 }
 
@@ -232,8 +229,9 @@ void scene_graph_traversal::enter(scene_node* node, Inside inside) {
   if (step.shouldVisitNode()) inside(step);
 }
 
+// Mirror images have a tree walked twice.
 bool scene_graph_traversal::isFirstVisit(const scene_node* node) {
-  return m_visited.insert(node).second;
+  return (!node->mayRecur() && !m_options.symmetry) || m_visited.insert(node).second;
 }
 
 void scene_light::traverse(scene_graph_traversal& traversal) {
@@ -302,9 +300,10 @@ void scene_external_model::traverse(scene_graph_traversal& traversal) {
 void scene_node_group::traverse(scene_graph_traversal& traversal) {
   traversal.enter(this, [&](auto&) {
     if (!traversal.preNodeGroup(this)) return;
-    for (scene_node* item : m_items) {
+    for (int i = 0; i < getNumItems(); ++i) {
       if (!traversal.isValid()) return;
-      item->traverse(traversal);
+      fetch_next(m_items, i);
+      getItem(i)->traverse(traversal);
     }
     if (traversal.isValid()) traversal.visitNodeGroup(this);
   });

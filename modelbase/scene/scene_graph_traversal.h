@@ -71,7 +71,7 @@ class scene_graph_traversal {
   void enableAllChoices(bool on) { m_options.allChoices = on; }
   bool areAllChoicesEnabled() const { return m_options.allChoices; }
   // Meets a shared node on its first path only: for work that depends on the node alone. The
-  // number of paths can grow exponentially with the depth. This option does allocate.
+  // number of paths can grow exponentially with the depth. Allocates for shared nodes.
   void enableVisitOnce(bool on) { m_options.visitOnce = on; }
 
   // The innermost steps, null outside any.
@@ -151,7 +151,7 @@ class scene_graph_traversal {
   int m_transformDepth = 0;
   int m_partDepth = 0;
   kr::vector<const scene_graph*> m_graphs;
-  kr::unordered_set<const scene_node*> m_visited;
+  kr::unordered_set<const scene_node*> m_visited;  // of those that may recur
   transformation_matrix m_baseTransform;
 };
 

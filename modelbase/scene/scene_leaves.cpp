@@ -277,6 +277,7 @@ const scene_graph* scene_external_model::getExternalGraph() {
 
 // The other graph keeps its own boxes up to date.
 void scene_external_model::update(scene_node_initializer& run) {
+  if (m_shape) run.noteExternalShape(*m_shape);
   const scene_graph* graph = getExternalGraph();
   const scene_node* root = graph ? graph->getRootNode() : nullptr;
   getBoundingBox() = root ? run.toEnclosingUnit(root->getBoundingBox(), graph->getUnitMagnitude())

@@ -143,7 +143,7 @@ class scene_brep : public scene_leaf {
   void update(scene_node_initializer& run) override;
 
  private:
-  kr::vector<scene_shell*> m_shells;
+  kr::vector<scene_node_link<scene_shell>> m_shells;
 };
 
 // Another model, shown as a whole. Nothing is shown while that model isn't loaded.

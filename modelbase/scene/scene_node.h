@@ -1,5 +1,7 @@
 #pragma once
 
+#include <cstdint>
+
 #include "kr/ReferenceCount.h"
 #include "krString/CString.h"
 #include "modelbase/entity/bounding_box.h"
@@ -39,6 +41,8 @@ class scene_node {
   virtual bool refersTo(const scene_node* node) = 0;
   // Writes the node and those below it, each once in a file.
   virtual void writeTPF(const scene_graph* graph, tpf_write_interface& out) const;
+  // False if there is exactly one way from a parent to the node: only others can be met again.
+  bool mayRecur() const { return m_numLinks != 1; }
   // Whether the tree below, as written or read last, has more levels than the call stack is sure to
   // hold, as what walks it recurses, or more leaves than a walk comes to an end with. A leaf counts
   // for each path to it, and a small file may hold 2^40 paths.
@@ -109,6 +113,9 @@ class scene_node {
     kr::Reference<const layered_shader> shader;
   };
 
+  template <class Kind>
+  friend class scene_node_link;
+
   static constexpr short kMostLevels = 1000;  // both far beyond any real assembly
   static constexpr int kMostLeaves = 1'000'000'000;
 
@@ -125,7 +132,8 @@ class scene_node {
   int m_layer = -1;
   int m_layerOverride = -1;
   bool m_visible = true;
-  mutable short m_height = 0;  // levels below, as written or read last
+  std::uint8_t m_numLinks = 0;  // that were ever made to this node; 2 for more
+  mutable short m_height = 0;   // levels below, as written or read last
   mutable int m_numLeaves = 0;
   int m_reserved = -1;  // only carried from file to file
   kr::Reference<persistent_entity> m_entity;
@@ -135,6 +143,28 @@ class scene_node {
   kr::Reference<const curve_style> m_curveStyle;
   Side m_front, m_back;
   bounding_box m_box;
+};
+
+// A parent's pointer to a child, which counts those that are made. A child with a single one can't
+// be met twice by a walk that meets its parent once.
+template <class Kind = scene_node>
+class scene_node_link {
+ public:
+  scene_node_link(Kind* child = nullptr) : m_child(child) {
+    if (child && child->m_numLinks < 2) ++child->m_numLinks;
+  }
+  scene_node_link(const scene_node_link& other) : scene_node_link(other.m_child) {}
+  scene_node_link(scene_node_link&&) noexcept = default;
+  scene_node_link& operator=(const scene_node_link& other) {
+    return *this = scene_node_link(other);
+  }
+  scene_node_link& operator=(scene_node_link&&) noexcept = default;
+
+  operator Kind*() const { return m_child; }
+  Kind* operator->() const { return m_child; }
+
+ private:
+  Kind* m_child;
 };
 
 // Base of the kinds that show something themselves.
@@ -152,3 +182,6 @@ class scene_leaf : public scene_node {
 };
 
 }  // namespace krModelDefn
+
+template <class Kind>
+inline constexpr bool kr::relocatable<krModelDefn::scene_node_link<Kind>> = true;

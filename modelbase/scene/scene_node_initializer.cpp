@@ -4,6 +4,17 @@
 
 namespace krModelDefn {
 
+const bounding_box& scene_node_initializer::update(scene_node& node) {
+  bounding_box& box = node.getBoundingBox();
+  if (!node.mayRecur()) return node.update(*this), box;
+  const auto [known, isNew] = m_boxes.try_emplace({&node, m_unitMagnitude});
+  if (isNew) {
+    node.update(*this);
+    known->second = box;
+  }
+  return box = known->second;
+}
+
 bounding_box scene_node_initializer::updateWithin(double unitMagnitude, scene_node& node) {
   const double enclosing = m_unitMagnitude;
   if (unitMagnitude > 0) m_unitMagnitude = unitMagnitude;
@@ -16,15 +27,6 @@ bounding_box scene_node_initializer::toEnclosingUnit(const bounding_box& box,
                                                      double unitMagnitude) const {
   const double scale = scene_node_part::unitScale(unitMagnitude, m_unitMagnitude);
   return scale == 1 ? box : bounding_box(box * krLinear::AffineMatrix(scale));
-}
-
-const bounding_box* scene_node_initializer::recall(const scene_node& group) const {
-  const auto found = m_boxes.find({&group, m_unitMagnitude});
-  return found == m_boxes.end() ? nullptr : &found->second;
-}
-
-void scene_node_initializer::remember(const scene_node& group) {
-  m_boxes.emplace(std::pair(&group, m_unitMagnitude), group.getBoundingBox());
 }
 
 }  // namespace krModelDefn

@@ -5,6 +5,7 @@
 
 #include "kr/unordered_map.h"
 #include "modelbase/entity/dump_file.h"
+#include "modelbase/entity/fetch_next.h"
 #include "modelbase/entity/traversal.h"
 
 namespace krModelDefn {
@@ -157,7 +158,10 @@ void hierarchical_group::traverse_internal(traversal_base& traversal) {
 }
 
 void hierarchical_group::traverse_container(traversal_base& traversal) {
-  for (const auto& item : m_items) traversal.traverse(item.get());
+  for (int i = 0; i < getNumItems(); ++i) {
+    fetch_next(m_items, i);
+    traversal.traverse(getItem(i));
+  }
 }
 
 bool hierarchical_group::traverse_xform(traversal_base& traversal, bool entering) {

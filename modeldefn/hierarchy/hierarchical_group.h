@@ -1,5 +1,6 @@
 #pragma once
 
+#include "kr/vector.h"
 #include "modeldefn/hierarchy/hierarchical_item.h"
 #include "modeldefn/hierarchy/hierarchical_transform.h"
 
@@ -48,7 +49,7 @@ class hierarchical_group : public hierarchical_item {
   void unlink(hierarchical_item& item);
   void announce(const hierarchical_item* item, bool added) const;
 
-  kr::vector<kr::Reference<hierarchical_item>> m_items;
+  kr::small_vector<kr::Reference<hierarchical_item>> m_items;
   part<hierarchical_transform, forwarding::none> m_transform;
 };
 

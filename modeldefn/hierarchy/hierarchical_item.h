@@ -1,6 +1,6 @@
 #pragma once
 
-#include "kr/vector.h"
+#include "kr/small_vector.h"
 #include "modelbase/product/representation_item.h"
 
 namespace krModelDefn {
@@ -40,7 +40,7 @@ class hierarchical_item : public geometric_representation_item {
     int count;
   };
 
-  kr::vector<Membership> m_parents;
+  kr::small_vector<Membership> m_parents;
 };
 
 }  // namespace krModelDefn

@@ -43,21 +43,22 @@ void hierarchical_transform::announceChange() {
 void hierarchical_transform_matrix::setTransformationMatrix(const AffineMatrix& matrix) {
   const bool isIdentity = equivalent(matrix, AffineMatrix::Identity, kMatrixTolerance);
   if (isIdentity && m_isIdentity) return;
-  m_given = matrix;
+  m_matrix.setTransform(matrix);
   m_isIdentity = isIdentity;
   announceChange();
 }
 
 void hierarchical_transform_matrix::updateMatrix() const {
   if (m_matrixValid) return;
+  const AffineMatrix given = m_matrix.getMatrix();
   beginMatrix();
   if (m_isIdentity) return;
   m_matrix.setIsGeneralTransform();
-  m_matrix.setTransform(m_given);
+  m_matrix.setTransform(given);
 
   krLinear::Point origin;
   Vector x, y, z;
-  m_given.getFrame(origin, x, y, z);
+  given.getFrame(origin, x, y, z);
   const double scale = x.length(), tolerance = kMatrixTolerance * scale;
   if (std::abs(y.length() - scale) < tolerance && std::abs(z.length() - scale) < tolerance)
     m_matrix.setScale(scale);
@@ -71,8 +72,8 @@ bool hierarchical_transform_matrix::dump(dump_file& file, int level, const char*
   if (m_isIdentity) return true;
   file.printf("%s  matrix =\n", file.spaces(level + 1));
   for (int row = 0; row < 4; ++row)
-    file.printf("%s  %10.3f %10.3f %10.3f\n", file.spaces(level + 2), m_given(row, 0),
-                m_given(row, 1), m_given(row, 2));
+    file.printf("%s  %10.3f %10.3f %10.3f\n", file.spaces(level + 2), m_matrix.getMatrix()(row, 0),
+                m_matrix.getMatrix()(row, 1), m_matrix.getMatrix()(row, 2));
   return true;
 }
 

@@ -41,7 +41,6 @@ class hierarchical_transform_matrix : public hierarchical_transform {
  private:
   void updateMatrix() const override;
 
-  krLinear::AffineMatrix m_given;
   bool m_isIdentity = true;
 };
 

@@ -11,15 +11,19 @@ namespace {
 [[maybe_unused]] const bool kInstalled =
     (set_item_defined_transform_hook(eval_item_defined_transform_defn), true);
 
-// Null for an item that is no frame of that dimension.
-const transformation_matrix* frameOf(const representation_item* item, int dim) {
-  if (const auto* frame = dynamic_cast<const axis2_placement*>(item))
-    return frame->dim() == dim ? &frame->evalMatrix() : nullptr;
-  const auto* mapping = dynamic_cast<const transformation_operator*>(item);
-  return mapping && dim == 3 && mapping->dim() == 3 ? &mapping->evalMatrix() : nullptr;
-}
+struct Frame {
+  const transformation_matrix* matrix = nullptr;  // null for an item that is no frame
+  int dim = 0;
+  bool isPlacement = false;
+};
 
-bool isPlacement(const representation_item* item) { return dynamic_cast<const placement*>(item); }
+Frame frameOf(const representation_item* item) {
+  if (const auto* frame = dynamic_cast<const axis2_placement*>(item))
+    return {&frame->evalMatrix(), frame->dim(), true};
+  const auto* mapping = dynamic_cast<const transformation_operator*>(item);
+  if (mapping && mapping->dim() == 3) return {&mapping->evalMatrix(), 3, false};
+  return {};
+}
 
 }  // namespace
 
@@ -32,15 +36,13 @@ void eval_item_defined_transform_defn(const representation_item* item1,
     result.setIsPlacement();
     return result.setIdentity();
   }
-  const transformation_matrix* from = frameOf(item1, 3);
-  const int dim = from ? 3 : 2;
-  if (!from) from = frameOf(item1, dim);
-  const transformation_matrix* const to = frameOf(item2, dim);
-  if (!from || !to) return;
+  const auto [from, dim, isFromPlacement] = frameOf(item1);
+  const auto [to, dimTo, isToPlacement] = frameOf(item2);
+  if (!from || !to || dim != dimTo) return;
 
   result.setDim(dim);
   result.setTransform(from->getInverse() * to->getMatrix());
-  if (isPlacement(item1) && isPlacement(item2)) return result.setIsPlacement();
+  if (isFromPlacement && isToPlacement) return result.setIsPlacement();
   if (from->isGeneralTransform() || to->isGeneralTransform())
     result.setIsGeneralTransform();
   else

@@ -1,6 +1,8 @@
 // From a scene graph to a definition and back, at two sizes and in two shapes: a tree of placed
 // points, and one part with very many instances. The peer makes a deep copy of such a tree.
 
+#include <malloc.h>
+
 #include <osg/Geode>
 #include <osg/MatrixTransform>
 
@@ -44,6 +46,11 @@ osg::Node* peerTree(int numLeaves) {
 }  // namespace
 
 int main() {
+  // Freed memory stays here. Else each round of whoever frees the end of the heap gets new pages
+  // from the system, which can take longer than all the rest.
+  mallopt(M_TRIM_THRESHOLD, -1);
+  mallopt(M_MMAP_MAX, 0);
+
   bool ok = true;
   for (const auto make : {ourTree, ourInstances})
     for (const int numLeaves : {1 << 16, 1 << 19}) {
@@ -59,7 +66,7 @@ int main() {
       char name[60];
       std::snprintf(name, sizeof name, "there and back, %d %s", numLeaves,
                     make == ourTree ? "leaves" : "instances");
-      bench::compare<bench::CpuClock>(name, 5, ours, peer, 1);
+      bench::compare<bench::CpuClock>(name, 5, ours, peer, 3);
     }
   return ok ? 0 : 1;
 }

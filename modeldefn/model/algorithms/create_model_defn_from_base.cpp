@@ -134,9 +134,10 @@ kr::Reference<model> create_model_defn_from_base::perform() {
     m_model->style.addSubstitution(m_source->style.getSubstitution(i));
   createLayersAndCategories();
 
+  m_items.rehash(m_survey->getNumLinks());
   m_groups.emplace_back();
   traverse();
-  placeTopParts(m_groups.back().instances);
+  placeTopParts(m_openInstances);
   // Last, since each new instance searches the items of its part for a ring.
   for (const auto& [shape, item] : m_contents) shape->addItem(item.get());
   assignStyles();
@@ -175,6 +176,7 @@ void create_model_defn_from_base::present(entity* made, int layer, bool hidden,
                                           const scene_node* looks) {
   if (getSceneGraph()->getLayer(layer))
     m_presentation->getLayerSet()->getLayer(layer)->addItem(made);
+  if (looks && !node_styles::hasAny(*looks)) looks = nullptr;
   if (looks || hidden) m_styleTargets.push_back({made, looks, hidden});
 }
 
@@ -206,9 +208,7 @@ void create_model_defn_from_base::assignStyles() {
   m_model->style.importMaterials(m_source, true);
   m_model->style.importShaders(m_source, true);
   node_styles converter(m_model->style);
-  for (const auto& entry : m_items)
-    if (auto* const shell = dynamic_cast<hierarchical_shell*>(entry.second))
-      converter.adoptFaceStyles(*shell);
+  for (hierarchical_shell* const shell : m_shells) converter.adoptFaceStyles(*shell);
   for (const StyleTarget& target : std::exchange(m_styleTargets, {})) {
     const auto styles = target.looks ? converter.createAssignment(*target.looks) : nullptr;
     if (!styles && !target.hidden) continue;
@@ -227,26 +227,25 @@ hierarchical_item* create_model_defn_from_base::findHierarchicalItem(const scene
 }
 
 void create_model_defn_from_base::addGeometry(const scene_node* node, const Item& item) {
-  if (!m_survey->isHiddenHereOnly(node)) return m_groups.back().items.push_back(item);
+  if (!m_survey->isHiddenHereOnly(node)) return m_openItems.push_back(item);
   const kr::Reference cover = new hierarchical_group;
   cover->appendItem(item);
   present(cover.get(), -1, true, nullptr);
-  m_groups.back().items.push_back(cover);
+  m_openItems.push_back(cover);
 }
 
 template <class Create>
 void create_model_defn_from_base::visitLeaf(scene_node* node, Create create) {
-  Item item = findHierarchicalItem(node);
-  if (!item) {
-    item = create();
-    if (!item) return;
-    copyName(node->getName(), *item);
-    const bool hasLooks = dynamic_cast<hierarchical_geometry*>(item.get()) ||
-                          dynamic_cast<hierarchical_external_model*>(item.get());
-    associateNodeAndEntity(node, item.get(), hasLooks);
-    copyTexture(*node, *item);
-    m_items[m_survey->variantOf(node)] = item.get();
-  }
+  hierarchical_item*& made = m_items[m_survey->variantOf(node)];
+  if (made) return addGeometry(node, made);
+  const kr::Reference item = create();
+  if (!item) return;
+  made = item.get();
+  copyName(node->getName(), *item);
+  const bool hasLooks = dynamic_cast<hierarchical_geometry*>(item.get()) ||
+                        dynamic_cast<hierarchical_external_model*>(item.get());
+  associateNodeAndEntity(node, item.get(), hasLooks);
+  copyTexture(*node, *item);
   addGeometry(node, item);
 }
 
@@ -268,7 +267,12 @@ void create_model_defn_from_base::visitSurface(scene_surface* node) {
 }
 
 void create_model_defn_from_base::visitShell(scene_shell* node) {
-  visitLeaf(node, [&] { return create_item_from_fit(*node); });
+  visitLeaf(node, [&] {
+    const Item item = create_item_from_fit(*node);
+    if (auto* const shell = dynamic_cast<hierarchical_shell*>(item.get()))
+      m_shells.push_back(shell);
+    return item;
+  });
 }
 
 void create_model_defn_from_base::visitMesh(scene_mesh* node) {
@@ -313,35 +317,49 @@ bool create_model_defn_from_base::preNodeTransform(scene_node_transform* node) {
 }
 
 bool create_model_defn_from_base::openGroup(scene_node* node) {
-  if (hierarchical_item* const known = findHierarchicalItem(node)) {
-    addGeometry(node, known);
+  hierarchical_item*& made = m_items[m_survey->variantOf(node)];
+  if (made) {
+    addGeometry(node, made);
     return false;
   }
-  m_groups.push_back({.node = node, .unit = m_groups.back().unit});
+  m_groups.push_back({.node = node,
+                      .unit = m_groups.back().unit,
+                      .made = &made,
+                      .firstItem = m_openItems.size(),
+                      .firstInstance = m_openInstances.size()});
   return true;
 }
 
 create_model_defn_from_base::Group create_model_defn_from_base::popGroup() {
-  Group child = std::move(m_groups.back());
+  const Group child = m_groups.back();
   m_groups.pop_back();
   return child;
 }
 
+std::span<const create_model_defn_from_base::Item> create_model_defn_from_base::itemsOf(
+    const Group& closed) const {
+  return std::span(m_openItems).subspan(closed.firstItem);
+}
+
+std::span<create_model_defn_from_base::Instance> create_model_defn_from_base::instancesOf(
+    const Group& closed) {
+  return std::span(m_openInstances).subspan(closed.firstInstance);
+}
+
 void create_model_defn_from_base::closeGroup() {
-  Group child = popGroup();
-  if (child.isMatrixApplied)
-    addGeometry(child.node, child.items.front());
-  else if (isOwnGroupOfPart(child))
-    m_groups.back().items = child.items;
-  else if (!child.items.empty())
-    groupItems(child);
+  const Group child = popGroup();
   liftInstances(child);
+  if (itemsOf(child).empty() || isOwnGroupOfPart(child)) return;
+  if (!child.isMatrixApplied) return groupItems(child);
+  const Item item = itemsOf(child).front();
+  m_openItems.resize(child.firstItem);
+  addGeometry(child.node, item);
 }
 
 // A graph has a group for the shape of each part. It becomes that shape again, or each way there
 // and back would add a level. A shape holds no item twice, though.
 bool create_model_defn_from_base::isOwnGroupOfPart(const Group& child) const {
-  const auto* const part = dynamic_cast<const scene_node_part*>(m_groups.back().node);
+  const scene_node_part* const part = m_groups.back().part;
   const scene_node& node = *child.node;
   if (!part ||
       (typeid(node) != typeid(scene_node_group) && typeid(node) != typeid(scene_node_reference)))
@@ -351,7 +369,8 @@ bool create_model_defn_from_base::isOwnGroupOfPart(const Group& child) const {
     return false;
   if (node.getName() && (!part->getName() || *node.getName() != part->getName()->asIString()))
     return false;
-  return std::set(child.items.begin(), child.items.end()).size() == child.items.size();
+  const std::span<const Item> items = itemsOf(child);
+  return std::set(items.begin(), items.end()).size() == items.size();
 }
 
 // A transform node and the group in it that show one entity become one group.
@@ -371,24 +390,24 @@ void create_model_defn_from_base::groupItems(const Group& child) {
   // Before the members come, which would all be told of it.
   if (child.matrix) group->setLocalTransform(new hierarchical_transform_matrix(*child.matrix));
   copyName(child.node->getName(), *group);
-  for (const Item& item : child.items) group->appendItem(item);
+  for (const Item& item : itemsOf(child)) group->appendItem(item);
+  m_openItems.resize(child.firstItem);
   associateNodeAndEntity(child.node, group.get(), false);
   // Instances are not in the group, so a node with any must be walked each time.
-  if (child.instances.empty()) m_items[m_survey->variantOf(child.node)] = group.get();
+  if (instancesOf(child).empty()) *child.made = group.get();
   addGeometry(child.node, group);
 }
 
-void create_model_defn_from_base::liftInstances(Group& child) {
-  if (child.instances.empty()) return;
+void create_model_defn_from_base::liftInstances(const Group& child) {
+  if (instancesOf(child).empty()) return;
   const int layer = m_survey->getOwnLayer(child.node);
   const bool hidden =
       m_survey->isAlwaysHidden(child.node) || m_survey->isHiddenHereOnly(child.node);
-  for (Instance& instance : child.instances) {
+  for (Instance& instance : instancesOf(child)) {
     if (child.matrix) instance.matrix *= *child.matrix;
     if (child.matrix && !instance.name) instance.name = child.node->getName();
     if (layer >= 0) instance.layer = layer;
     instance.hidden |= hidden;
-    m_groups.back().instances.push_back(instance);
   }
 }
 
@@ -404,7 +423,7 @@ void create_model_defn_from_base::addPart(const scene_node* node,
                                           geometric_shape_representation* shape) {
   const scene_node* const looks = m_survey->commonLookOf(node);
   const scene_node*& ofShape = m_looksOfParts.insert(shape, looks).first.value();
-  m_groups.back().instances.push_back(
+  m_openInstances.push_back(
       {.shape = shape,
        .matrix = {},
        .hidden = m_survey->isHiddenHereOnly(node),
@@ -419,7 +438,11 @@ bool create_model_defn_from_base::preNodePart(scene_node_part* node) {
     addPart(node, known);
     return false;
   }
-  m_groups.push_back({.node = node, .unit = unit});
+  m_groups.push_back({.node = node,
+                      .part = node,
+                      .unit = unit,
+                      .firstItem = m_openItems.size(),
+                      .firstInstance = m_openInstances.size()});
   return true;
 }
 
@@ -431,8 +454,10 @@ void create_model_defn_from_base::visitNodePart(scene_node_part* node) {
   if (node->getToleranceTable()) tableOf(*shape) = *node->getToleranceTable();
   setLengthUnit(tableOf(*shape), content.unit);
 
-  for (const Instance& instance : content.instances) createMappedItem(instance, *shape);
-  for (const Item& item : content.items) m_contents.emplace_back(shape.get(), item);
+  for (const Instance& instance : instancesOf(content)) createMappedItem(instance, *shape);
+  for (const Item& item : itemsOf(content)) m_contents.emplace_back(shape.get(), item);
+  m_openInstances.resize(content.firstInstance);
+  m_openItems.resize(content.firstItem);
   createProduct(*node, shape.get());
   associateNodeAndEntity(node, shape.get(), false);
   m_parts[m_survey->variantOfPart(node)] = shape.get();
@@ -459,20 +484,23 @@ void create_model_defn_from_base::createProduct(const scene_node_part& node,
 
 void create_model_defn_from_base::createMappedItem(const Instance& instance,
                                                    geometric_shape_representation& assembly) {
-  const kr::Reference origin = new axis2_placement_3d(new cartesian_point(0, 0, 0));
+  kr::Reference<representation_map>& source = m_sources[instance.shape];
+  if (!source) {
+    const kr::Reference origin = create_axis2_placement_3d_at_origin();
+    source = new representation_map(origin, instance.shape);
+    m_contents.emplace_back(instance.shape, origin);
+  }
   const ScaledFrame target(instance.matrix);
-  const kr::Reference item =
-      new mapped_item(new representation_map(origin, instance.shape), target.frame);
+  const kr::Reference item = new mapped_item(source, target.frame);
   item->setScale(target.scale.x, target.scale.y, target.scale.z);
   copyName(instance.name, *item);
   assembly.addItem(target.frame.get());
   assembly.addItem(item.get());
-  m_contents.emplace_back(instance.shape, origin);
   present(item.get(), instance.layer, instance.hidden, instance.looks);
 }
 
 // What the nodes above all parts say is kept by a top product, in the unit of the first part.
-void create_model_defn_from_base::placeTopParts(const std::vector<Instance>& tops) {
+void create_model_defn_from_base::placeTopParts(std::span<const Instance> tops) {
   if (tops.empty()) return;
   const Instance& first = tops.front();
   if (tops.size() == 1 && first.matrix == AffineMatrix::Identity && first.layer < 0 &&

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <optional>
+#include <span>
 #include <vector>
 
 #include "modelbase/model/model.h"
@@ -11,6 +12,9 @@
 #include "modeldefn/presentation/model_definition.h"
 
 namespace krModelDefn {
+
+class hierarchical_shell;
+class representation_map;
 
 // Makes a new model with a definition from a model's scene graph: a product for each part, a mapped
 // item for each part within another, a tree of hierarchical items for the rest, and one
@@ -71,14 +75,15 @@ class create_model_defn_from_base : public scene_graph_traversal {
     bool hidden = false;
     const scene_node* looks = nullptr;  // where these aren't those of the shape
   };
-  // What has been found below an open node.
+  // An open node. What has been found below it ends the lists of open items and instances.
   struct Group {
     scene_node* node = nullptr;
+    const scene_node_part* part = nullptr;           // the node, if it is one
     const krLinear::AffineMatrix* matrix = nullptr;  // of a transform node
     bool isMatrixApplied = false;                    // its item has it already
     double unit = 0;                                 // in metres; 0 if not known
-    std::vector<Item> items = {};
-    std::vector<Instance> instances = {};
+    hierarchical_item** made = nullptr;              // in m_items, for what it becomes
+    std::size_t firstItem = 0, firstInstance = 0;
   };
   struct StyleTarget {
     kr::Reference<entity> styled;
@@ -93,8 +98,10 @@ class create_model_defn_from_base : public scene_graph_traversal {
   void closeGroup();
   bool isOwnGroupOfPart(const Group& child) const;
   Group popGroup();
+  std::span<const Item> itemsOf(const Group& closed) const;
+  std::span<Instance> instancesOf(const Group& closed);
   void groupItems(const Group& child);
-  void liftInstances(Group& child);
+  void liftInstances(const Group& child);
   kr::Reference<hierarchical_group> createGroup(const scene_node* node);
 
   template <class Create>
@@ -107,7 +114,7 @@ class create_model_defn_from_base : public scene_graph_traversal {
   void addPart(const scene_node* node, geometric_shape_representation* shape);
   void createProduct(const scene_node_part& node, geometric_shape_representation* shape);
   void createMappedItem(const Instance& instance, geometric_shape_representation& assembly);
-  void placeTopParts(const std::vector<Instance>& tops);
+  void placeTopParts(std::span<const Instance> tops);
 
   const char* const m_systemName;
   model* const m_source;
@@ -115,15 +122,21 @@ class create_model_defn_from_base : public scene_graph_traversal {
   kr::Reference<model> m_model;
   kr::Reference<model_presentation> m_presentation;
   std::vector<Group> m_groups;
+  std::vector<Item> m_openItems;
+  std::vector<Instance> m_openInstances;
   std::vector<StyleTarget> m_styleTargets;
   std::vector<
       std::pair<geometric_shape_representation*, kr::Reference<geometric_representation_item>>>
       m_contents;  // of the shapes
   // By scene_survey::keyOf. The groups hold the items, and the products the shapes.
-  kr::unordered_map<const void*, hierarchical_item*> m_items;
+  kr::unordered_map<const void*, hierarchical_item*, hash_by_place>
+      m_items;  // null for what is still open
   kr::unordered_map<const void*, geometric_shape_representation*> m_parts;
+  std::vector<hierarchical_shell*> m_shells;
   kr::unordered_map<const external_shape*, external_shape*> m_externalShapes;  // copies in items
   kr::unordered_map<const geometric_shape_representation*, const scene_node*> m_looksOfParts;
+  kr::unordered_map<const geometric_shape_representation*, kr::Reference<representation_map>>
+      m_sources;  // of the instances of each shape
 };
 
 }  // namespace krModelDefn

@@ -75,15 +75,23 @@ class top_product_builder : public traversal {
     scene_node* node;
     int place;  // among the members of its entity, of which some have no node
   };
-  struct builder_frame {
-    size_t firstChild;
-    int numEntered = 0;
-  };
   using Children = std::span<const Child>;
   // Of a class, since casts from an entity are slow.
   struct ClassFacts {
     node_kind kind;
-    bool isSameKind, isShape, isSwitch;
+    bool isSameKind, isShape, isSwitch, isHierarchical;
+  };
+  // What all instances of a shape have in common.
+  struct ShownShape {
+    const shape_representation* shape = nullptr;
+    std::vector<kr::Reference<representation_item>> items;
+    kr::Reference<tolerance_table> tolerances;  // null for a context without any
+  };
+  struct builder_frame {
+    size_t firstChild;
+    const ClassFacts* facts = nullptr;
+    const ShownShape* shape = nullptr;  // if the entity is one
+    int numEntered = 0;
   };
 
   void rebuildLayers(scene_graph& graph);
@@ -97,10 +105,9 @@ class top_product_builder : public traversal {
   void enter(entity* visited);
   void leave(entity* visited);
   void follow(const entity* e);
-  void followShape(const shape_representation& shape);
-  void traverseShape(const shape_representation& shape);
-  const std::vector<kr::Reference<representation_item>>& shownItems(
-      const shape_representation& shape);
+  void followShape(const ShownShape& shown);
+  void traverseShape(const ShownShape& shown);
+  const ShownShape& shownShape(const entity* visited);
 
   scene_node* makeNode(entity* shown, node_kind kind, Children children);
   scene_node* makePoint(entity* shown);
@@ -111,7 +118,7 @@ class top_product_builder : public traversal {
   scene_node* makeLight(entity* shown);
   scene_node* makeSwitch(hierarchical_switch& shown, Children children);
   scene_node* makeStructure(entity* shown, bool placed, Children children);
-  scene_node* asPart(const shape_representation& shape, scene_node* content);
+  scene_node* asPart(const ShownShape& shown, scene_node* content);
   scene_node* wrap(entity* shown, scene_node* content);
   scene_node* styled(scene_node* node) const;
   void copyTexture(entity* shown);
@@ -125,8 +132,7 @@ class top_product_builder : public traversal {
   std::vector<builder_frame> m_frames;
   std::vector<Child> m_children;  // of all frames
   bool m_filteredOut = false;     // the entity that was just entered
-  kr::unordered_map<const shape_representation*, std::vector<kr::Reference<representation_item>>>
-      m_shownItems;
+  kr::unordered_map<const entity*, ShownShape> m_shapes;
   kr::unordered_map<const std::type_info*, ClassFacts> m_facts;
   std::optional<style_index> m_faceStyles;
   kr::vector<int> m_faceMapping;  // of the shell at hand
@@ -224,7 +230,8 @@ const top_product_builder::ClassFacts& top_product_builder::factsOf(const entity
     place.value() = {.kind = classify(e),
                      .isSameKind = isSameForClass(e),
                      .isShape = bool(dynamic_cast<const shape_representation*>(&e)),
-                     .isSwitch = bool(dynamic_cast<const hierarchical_switch*>(&e))};
+                     .isSwitch = bool(dynamic_cast<const hierarchical_switch*>(&e)),
+                     .isHierarchical = bool(dynamic_cast<const hierarchical_item*>(&e))};
   return place.value();
 }
 
@@ -237,34 +244,41 @@ void top_product_builder::enter(entity* visited) {
   ++m_frames.back().numEntered;
   m_filteredOut = isFilteredOut(visited);
   if (m_filteredOut) return prune();
-  m_frames.push_back({m_children.size()});
-  if (!factsOf(*visited).isShape) return;
-  traverseShape(dynamic_cast<const shape_representation&>(*visited));
+  const ClassFacts& facts = factsOf(*visited);
+  const ShownShape* const shape = facts.isShape ? &shownShape(visited) : nullptr;
+  m_frames.push_back({m_children.size(), &facts, shape});
+  if (!shape) return;
+  traverseShape(*shape);
   prune();
 }
 
 // In place of the shape's own way down, which passes its placements too. A part has one for each of
 // its instances, so that would take quadratic time.
-void top_product_builder::traverseShape(const shape_representation& shape) {
-  for (const kr::Reference<representation_item>& item : std::span(shownItems(shape)))
-    traverse(item.get());
+void top_product_builder::traverseShape(const ShownShape& shown) {
+  const shape_representation& shape = *shown.shape;
+  for (const kr::Reference<representation_item>& item : shown.items) traverse(item.get());
   for (int i = 0; i < shape.getNumRelationships(); ++i) traverse(shape.getRelationship(i));
   for (int i = 0; i < shape.getNumRelationshipsWithTransform(); ++i)
     traverse(shape.getRelationshipWithTransform(i));
   for (int i = 0; i < shape.getNumExternalShapes(); ++i) traverse(shape.getExternalShape(i));
 }
 
-const std::vector<kr::Reference<representation_item>>& top_product_builder::shownItems(
-    const shape_representation& shape) {
-  auto [place, isNew] = m_shownItems.insert(&shape);
-  for (representation_iterator at(&shape); isNew && at.valid(); at.next()) {
+const top_product_builder::ShownShape& top_product_builder::shownShape(const entity* visited) {
+  auto [place, isNew] = m_shapes.insert(visited);
+  ShownShape& shown = place.value();
+  if (!isNew) return shown;
+  shown.shape = dynamic_cast<const shape_representation*>(visited);
+  for (representation_iterator at(shown.shape); at.valid(); at.next()) {
     representation_item* const item = at.getItem();
     if (kindOf(*item) == node_kind::kNone) continue;
-    place.value().push_back(item);
+    shown.items.push_back(item);
     follow(item);
   }
-  if (isNew) followShape(shape);
-  return place.value();
+  if (auto* const context =
+          dynamic_cast<geometric_representation_context*>(shown.shape->getContextOfItems()))
+    shown.tolerances = context->getToleranceTable();
+  followShape(shown);
+  return shown;
 }
 
 // From now on the model passes its changes on, which put the graph out of date.
@@ -276,10 +290,9 @@ void top_product_builder::follow(const entity* e) {
 
 // A shape passes on neither the changes of its unit nor those of the relationships in it, and its
 // own reach the model only if it is a product's.
-void top_product_builder::followShape(const shape_representation& shape) {
-  if (const auto* const context =
-          dynamic_cast<const geometric_representation_context*>(shape.getContextOfItems()))
-    follow(context->getToleranceTable());
+void top_product_builder::followShape(const ShownShape& shown) {
+  const shape_representation& shape = *shown.shape;
+  if (shown.tolerances) follow(shown.tolerances.get());
   for (int i = 0; i < shape.getNumRelationships(); ++i) follow(shape.getRelationship(i));
   for (int i = 0; i < shape.getNumRelationshipsWithTransform(); ++i)
     follow(shape.getRelationshipWithTransform(i));
@@ -288,14 +301,13 @@ void top_product_builder::followShape(const shape_representation& shape) {
 
 void top_product_builder::leave(entity* visited) {
   if (std::exchange(m_filteredOut, false)) return;
-  const size_t firstChild = m_frames.back().firstChild;
+  const auto [firstChild, facts, shape, numEntered] = m_frames.back();
   const Children children = Children(m_children).subspan(firstChild);
-  const node_kind kind = kindOf(*visited);
+  const node_kind kind = facts->isSameKind ? facts->kind : classify(*visited);
   const bool placed = xform.getEntity(-1) == visited;
   scene_node* node = kind == node_kind::kGroup ? makeStructure(visited, placed, children)
                                                : styled(makeNode(visited, kind, children));
-  if (factsOf(*visited).isShape)
-    node = asPart(dynamic_cast<const shape_representation&>(*visited), node);
+  if (shape) node = asPart(*shape, node);
   if (node && placed) node = wrap(visited, node);
 
   m_frames.pop_back();
@@ -359,9 +371,12 @@ scene_node* top_product_builder::makeNode(entity* shown, node_kind kind, Childre
 }
 
 scene_node* top_product_builder::makePoint(entity* shown) {
-  const auto* const leaf = dynamic_cast<hierarchical_point*>(shown);
+  geometric_representation_item* const item = shown->asGeometricItem();
+  const point* const place = m_frames.back().facts->isHierarchical
+                                 ? static_cast<hierarchical_point*>(item)->getPoint()
+                                 : static_cast<point*>(item);
   scene_point* const node = m_nodes.newPoint(shown);
-  node->setPoint((leaf ? leaf->getPoint() : dynamic_cast<point*>(shown))->evalPoint());
+  node->setPoint(place->evalPoint());
   return node;
 }
 
@@ -424,11 +439,11 @@ scene_node* top_product_builder::makeSwitch(hierarchical_switch& shown, Children
 
 scene_node* top_product_builder::makeStructure(entity* shown, bool placed, Children children) {
   if (children.empty()) return styled(m_nodes.newNull(shown));
-  if (factsOf(*shown).isSwitch)
+  if (m_frames.back().facts->isSwitch)
     return styled(makeSwitch(dynamic_cast<hierarchical_switch&>(*shown), children));
   if (children.size() == 1) {
     scene_node* const only = children[0].node;
-    if (placed || dynamic_cast<scene_node_part*>(only)) return only;
+    if (placed || typeid(*only) == typeid(scene_node_part)) return only;
     return styled(m_nodes.newNodeReference(shown, only));
   }
   scene_node_group* const node = m_nodes.newNodeGroup(shown);
@@ -437,11 +452,12 @@ scene_node* top_product_builder::makeStructure(entity* shown, bool placed, Child
 }
 
 // The content itself, unless the shape is that of a product.
-scene_node* top_product_builder::asPart(const shape_representation& shape, scene_node* content) {
-  if (!shape.getShapeDefinitionRepr()) return content;
-  const kr::Reference<tolerance_table> table = getToleranceTable(true);
-  return styled(m_nodes.newNodePart(shape.getShapeDefinitionRepr(), content,
-                                    table->getLengthUnit()->evalMagnitude(), table.get()));
+scene_node* top_product_builder::asPart(const ShownShape& shown, scene_node* content) {
+  shape_definition_representation* const product = shown.shape->getShapeDefinitionRepr();
+  if (!product) return content;
+  const kr::Reference table = shown.tolerances ? shown.tolerances : new tolerance_table;
+  return styled(
+      m_nodes.newNodePart(product, content, table->getLengthUnit()->evalMagnitude(), table.get()));
 }
 
 void top_product_builder::copyTexture(entity* shown) {

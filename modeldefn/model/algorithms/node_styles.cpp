@@ -9,13 +9,15 @@
 
 namespace krModelDefn {
 
+bool node_styles::hasAny(const scene_node& node) {
+  return node.getPointStyle() || node.getCurveStyle() || node.getSurfaceStyle(true) ||
+         node.getSurfaceStyle(false) || node.getLayeredShader(true) || node.getLayeredShader(false);
+}
+
 kr::Reference<presentation_style_assignment> node_styles::createAssignment(const scene_node& node) {
+  if (!hasAny(node)) return nullptr;
   const layered_shader* const frontShader = node.getLayeredShader(true);
   const layered_shader* const backShader = node.getLayeredShader(false);
-  if (!node.getPointStyle() && !node.getCurveStyle() && !node.getSurfaceStyle(true) &&
-      !node.getSurfaceStyle(false) && !frontShader && !backShader)
-    return nullptr;
-
   const kr::Reference styles = new presentation_style_assignment;
   styles->setPointStyle(const_cast<point_style*>(node.getPointStyle()));
   styles->setCurveStyle(const_cast<curve_style*>(node.getCurveStyle()));

@@ -15,7 +15,8 @@ class node_styles {
  public:
   explicit node_styles(model_style& target) : m_target(target), m_own(target) {}
 
-  // Null for a node without styles and shaders.
+  static bool hasAny(const scene_node& node);  // styles or shaders
+  // Null for a node without any.
   kr::Reference<presentation_style_assignment> createAssignment(const scene_node& node);
   void adoptFaceStyles(hierarchical_shell& shell);  // which were a node's
 

@@ -26,9 +26,11 @@ class LinkWalk : public scene_graph_traversal {
       : scene_graph_traversal(graph), m_visit(visit), m_visitShape(visitShape) {}
 
   bool preNode(scene_node* node) override { return m_visit(*node, getPath()); }
-  bool preNodeGroup(scene_node_group* node) override { return m_entered.insert(node).second; }
-  bool preNodeSwitch(scene_node_switch* node) override { return m_entered.insert(node).second; }
-  bool preNodePart(scene_node_part* node) override { return m_entered.insert(node).second; }
+  bool preNodeGroup(scene_node_group* node) override { return isNew(node); }
+  bool preNodeSwitch(scene_node_switch* node) override { return isNew(node); }
+  bool preNodeReference(scene_node_reference* node) override { return isNew(node); }
+  bool preNodeTransform(scene_node_transform* node) override { return isNew(node); }
+  bool preNodePart(scene_node_part* node) override { return isNew(node); }
   bool preExternalModel(scene_external_model* node) override {
     m_visitShape(*node);
     return false;
@@ -40,6 +42,8 @@ class LinkWalk : public scene_graph_traversal {
   void visitShell(scene_shell* node) override { m_visitShape(*node); }
 
  private:
+  bool isNew(const scene_node* node) { return !node->mayRecur() || m_entered.insert(node).second; }
+
   Visit m_visit;
   VisitShape m_visitShape;
   kr::unordered_set<const scene_node*> m_entered;
@@ -63,6 +67,7 @@ scene_survey::scene_survey(const scene_graph* graph) {
   LinkWalk(
       graph,
       [&](const scene_node& node, const Path* above) {
+        ++m_numLinks;
         const int layer = node.getLayerIndex();
         if (layer >= 0 && (!above || above->getNode()->getLayerIndex() != layer))
           m_layers.insert(keyOf(&node), layer);

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "kr/unordered_map.h"
+#include "modelbase/model/hash_by_place.h"
 
 namespace krModelDefn {
 
@@ -23,6 +24,8 @@ class surface_side_style;
 class scene_survey {
  public:
   explicit scene_survey(const scene_graph* graph);
+
+  int getNumLinks() const { return m_numLinks; }  // from a parent to a node
 
   // Its entity is hidden wherever it could be seen.
   bool isAlwaysHidden(const scene_node* node) const;
@@ -65,8 +68,9 @@ class scene_survey {
 
   kr::unordered_set<const scene_node*> m_hiddenNodes;    // those below visible ones
   kr::unordered_map<const void*, bool> m_seenElsewhere;  // for their entities
-  kr::unordered_map<const void*, const scene_node*> m_firstShapes;
+  kr::unordered_map<const void*, const scene_node*, hash_by_place> m_firstShapes;
   kr::unordered_map<const void*, int> m_layers;
+  int m_numLinks = 0;
   bool m_anyVariants = false;
   mutable kr::unordered_map<const scene_node*, const void*> m_variants;
   mutable kr::unordered_map<const scene_node*, Look> m_commonLooks;

@@ -47,7 +47,6 @@ SplineRef offsetCurveOf(const CoedgePair& pair, const SurfaceRef& surface, doubl
   return fitOffsetCurve(curve, offsetAt, false, tolerance);
 }
 
-// Faces from elsewhere may lack parameter curves.
 PushedFace push(Topology& topology, const Tolerances& tolerances, Face face, double distance) {
   if (face && !hasParamCurves(face)) recomputeParamCurves(topology, tolerances, face);
   return {face, distance, tolerances};

@@ -5,7 +5,8 @@
 #include "modeldefn/toponet/build/Extend.h"
 
 // A face pushed out along its normals, with a wall on each edge but seams. The pushed face gets the
-// face's surface, pushed as well. Neither class may outlive the topology and the tolerances.
+// face's surface, pushed as well, and its parameter curves; a face that lacks some is given them.
+// Neither class may outlive the topology and the tolerances.
 namespace krModeling::CNetTopo {
 
 class PushedFace;

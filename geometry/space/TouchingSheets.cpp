@@ -95,7 +95,7 @@ class SheetFitter {
     double alone = 0;              // with no other sheet as near
     double alike = 0, unlike = 0;  // among an even number, told by the order around the line
     double unclear = 0;            // among an even number
-    double odd = 0;                // among an odd number, or beside both sides of a strip
+    double odd = 0;  // among an odd number, beside both sides of a strip, or of an unsure number
     double all() const { return alone + alike + unlike + unclear + odd; }
   };
   using Tallies = std::array<Tally, 2>;
@@ -107,7 +107,7 @@ class SheetFitter {
   void forEachPlace(const Visit& visit) const;
   double findUsualGap() const;
   std::vector<double> findClaims() const;
-  void findNeighbours(std::span<const View> beside, double at, std::vector<Neighbour>& found) const;
+  bool findNeighbours(std::span<const View> beside, double at, std::vector<Neighbour>& found) const;
   void sortAround(double at, double gap, std::vector<Neighbour>& found) const;
   double wedgeAt(const SheetContact& contact, const std::vector<bool>& isTurned) const;
   static bool isClear(const std::vector<Neighbour>& around, int i);
@@ -147,7 +147,7 @@ SheetFitter::SheetFitter(std::span<const SheetEdge> edges, std::span<const Sheet
   std::vector<Neighbour> around;
   std::vector<int> sheets;
   forEachPlace([&](double from, double to, std::span<const View> beside) {
-    findNeighbours(beside, (from + to) / 2, around);
+    const bool areSure = findNeighbours(beside, (from + to) / 2, around);
     // The two sides of a strip have no order around a line.
     sheets.assign(1, m_edges[beside[0].edge].sheet);
     for (const Neighbour& n : around) sheets.push_back(m_edges[n.view->other].sheet);
@@ -158,7 +158,7 @@ SheetFitter::SheetFitter(std::span<const SheetEdge> edges, std::span<const Sheet
       Tally& tally = m_tallies[v.contact][v.isFirst];
       double Tally::*kind = i % 2 ? &Tally::unlike : &Tally::alike;
       if (!isClear(around, i)) kind = &Tally::unclear;
-      if (around.size() % 2 == 0 || !areOnce) kind = &Tally::odd;
+      if (around.size() % 2 == 0 || !areOnce || !areSure) kind = &Tally::odd;
       if (around.size() == 1) kind = &Tally::alone;
       tally.*kind += to - from;
     }
@@ -239,12 +239,11 @@ bool SheetFitter::areOneSheet(int edge, double at, int other, double otherAt, do
                                  m_boundaryLengths.at(a.boundary))) < kLeastWay * gap;
 }
 
-// The sheets that lie nearest to a place, sorted around it.
-void SheetFitter::findNeighbours(std::span<const View> beside, double at,
+// The sheets that lie nearest to a place, sorted around it. False when others are hardly farther.
+bool SheetFitter::findNeighbours(std::span<const View> beside, double at,
                                  std::vector<Neighbour>& found) const {
   constexpr int kMost = 16;  // as in books, where order tells nothing; even, so they count as odd
-  // From one gap to the next: a larger step leads to something else, such as a wall's far side.
-  constexpr double kLargestStep = 2;
+  constexpr double kLeastStep = 2;  // to the next gap; else it is by chance which sheets count
   const auto gapOf = [&](const View& v) { return m_contacts[v.contact].gap; };
   found.clear();
   for (const View& v : beside) found.push_back({gapOf(v), &v});
@@ -252,19 +251,24 @@ void SheetFitter::findNeighbours(std::span<const View> beside, double at,
   std::ranges::partial_sort(found, enough, {},
                             [](const Neighbour& n) { return std::pair(n.rank, n.view->contact); });
   found.erase(enough, found.end());
-  double largest = std::max(gapOf(*found[0].view), m_usualGap);
+  const double largest = std::max(gapOf(*found[0].view), m_usualGap);
   auto end = found.begin();
+  bool areSure = true;
   for (const Neighbour n : found) {
     const auto isSame = [&](const Neighbour& o) {
       return areOneSheet(o.view->other, o.view->beside(at), n.view->other, n.view->beside(at),
                          largest);
     };
-    if (gapOf(*n.view) > kLargestStep * largest || end - found.begin() == kMost) break;
-    largest = std::max(largest, gapOf(*n.view));
+    if (gapOf(*n.view) > largest) {
+      areSure = end - found.begin() < 2 || gapOf(*n.view) > kLeastStep * largest;
+      break;
+    }
+    if (end - found.begin() == kMost) break;
     if (std::none_of(found.begin(), end, isSame)) *end++ = n;
   }
   found.erase(end, found.end());
   if (found.size() > 1) sortAround(at, largest, found);
+  return areSure;
 }
 
 void SheetFitter::sortAround(double at, double gap, std::vector<Neighbour>& found) const {

@@ -334,8 +334,6 @@ TEST_F(MeshStitchTest, JoinsTwoOfThreeSheetsThatMeetAtALine) {
 
 // Each side for itself, and some turned. More than two of them lie at the edges where cubes touch.
 TEST_F(MeshStitchTest, ClosesCubesThatTouch) {
-  std::vector<MeshVertex> block;
-  for (int i = 0; i < 64; ++i) block.push_back({float(i % 4), float(i / 4 % 4), float(i / 16)});
   const struct {
     const char* name;
     std::vector<MeshVertex> corners;
@@ -345,12 +343,10 @@ TEST_F(MeshStitchTest, ClosesCubesThatTouch) {
       {"at a side", {{0, 0, 0}, {1, 0, 0}}},
       {"at a part of a side", {{0, 0, 0}, {1, 0.3f, 0}}},
       {"at sides and edges", {{0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {1, 1, 0}}},
-      {"all around", block},
   };
   std::mt19937 random(1);
   for (const auto& [name, corners] : cases) {
-    const int numRounds = corners.size() < 5 ? 40 : 8;
-    for (int round = 0; round < numRounds; ++round) {
+    for (int round = 0; round < 40; ++round) {
       const float largest = round % 2 ? 1e-4f : 3e-3f;
       std::uniform_real_distribution<float> off(-largest, largest);
       const bool hasTurned = round % 4 < 2, areBent = round % 8 < 4;

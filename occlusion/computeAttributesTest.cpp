@@ -43,6 +43,12 @@ TEST(computeAttributes, MeetsClosedFormsInMillimetresAndMetres) {
       }
 }
 
+TEST(computeAttributes, AWallIsAsDarkAtItsFootAsAbove) {
+  const Mesh wall = makeQuad({0, 0, 0}, {0, 1, 0}, {0, 0, 1}, 3);
+  for (float value : bake({.normalOffset = 0.01f}, makeOccluders(kOpenPlane), {wall}))
+    EXPECT_NEAR(value, 0.5, 0.05);
+}
+
 TEST(computeAttributes, WeighsHitsByTheirDistance) {
   const Mesh ceiling = makeQuad({-100, -100, 1}, {200, 0, 0}, {0, 200, 0});
   Options options{.minCosine = 0, .useFalloff = true};

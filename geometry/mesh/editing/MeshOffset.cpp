@@ -646,12 +646,14 @@ class OffsetBuilder {
     return m_isKept.numSet() > numKept;
   }
 
-  // To the middle of the wall: as far as what is closest faces the same way.
+  // To the middle of the wall: as far as what is closest faces the same way. Next to a thin edge
+  // that is not far, but never nothing: there the result would touch itself.
   void drawBack(int v) {
     m_surroundings.prepare();
     auto& [normal, way] = m_ways[v];
     double free = 0, taken = 1;
-    for (int step = 0; step < 6; ++step) {
+    constexpr int kSteps = 6, kMost = 16;
+    for (int step = 0; step < (free > 0 ? kSteps : kMost); ++step) {
       const double middle = (free + taken) / 2;
       MeshCoord foot;
       m_surroundings.distance(base(v).point() - normal * (middle * m_distance), &foot);

@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "geometry/mesh/TestMeshes.h"
+#include "geometry/mesh/connectivity/MeshPlaces.h"
 #include "geometry/mesh/editing/MeshOffset.h"
 #include "geometry/mesh/elements/MeshCache.h"
 #include "geometry/mesh/elements/MeshTriangles.h"
@@ -257,6 +258,13 @@ TEST_F(MeshOffsetTest, FollowsAThinPipe) {
   EXPECT_EQ(m_cache.getBoundaries(*inside)->size(), 0);
   EXPECT_NEAR(volume(*inside), 0, 0.1 * volume(m_mesh));
   EXPECT_LT(farthestMiddle(*inside), 0.25);
+}
+
+// There is hardly a middle of the wall, but the copy that is kept there must not lie on the rim.
+TEST_F(MeshOffsetTest, DoesNotTouchSharpRims) {
+  m_mesh = makeRing({{9.8, 0}, {10, 0}, {10, 10}, {9.999, 10}}, 18);
+  const std::unique_ptr<CompactMesh> solid(offset(0.25).calculate(true));
+  EXPECT_FALSE(MeshPlaces(*solid).areShared());
 }
 
 // What is left of the copy within its walls shows the picture where it was.

@@ -248,6 +248,27 @@ TEST(SurfaceCrossings, RaysThroughTheRim) {
   }
 }
 
+// Where a flat ray crosses one side of a gutter near its crease, it is also near the other side.
+TEST(SurfaceCrossings, AFlatRayBesideACreaseCrossesOnce) {
+  constexpr double kRise = 0.1, kEps = 1e-3;
+  const Spline profile = spline({1, 2, 1, 0, 0});
+  double x = -1;
+  for (nq_cnd* node = profile->first; node; node = node->next, ++x) {
+    const double P[3] = {x, kRise * std::abs(x), 0};
+    nq_V_copy(P, node->crd, 3);
+  }
+  const Surface gutter(nq_srf_extr_bs(profile, Z, 2, 0, 2));
+  for (double slope : {-0.5, -0.2, -0.13, 0.13, 0.2, 0.5})  // steeper than the sides
+    for (int i = -16; i <= 16; ++i) {
+      const double at = 0.5 * i * kEps, D[3] = {1, slope, 0},
+                   from[3] = {at - 0.5, kRise * std::abs(at) - 0.5 * slope, 1};
+      Hits hits;
+      nq_x_ray_srf_eps(from, D, gutter, 0, kEps, nullptr, nullptr, &hits.first);
+      ASSERT_EQ(hits.t().size(), 1) << slope << " at " << at;
+      EXPECT_NEAR(hits.t()[0], 0.5, 1e-6) << slope << " at " << at;
+    }
+}
+
 // Rays that are aimed at points of a surface, every third one on its rim, hit them.
 TEST(SurfaceCrossings, AimedRays) {
   const auto patch = [](int degU, int degV, auto pointAt) {

@@ -567,17 +567,30 @@ class Meeting {
   std::vector<std::pair<double, double>> m_passed;  // within eps, but no stretches
 };
 
+// Whether the curve stays near the surface on the way from a crossing to a place that is only near.
+// A flat crossing beside a crease comes as near to the part behind that, many eps farther on.
+bool isBeside(const nq_ob* c, const nq_surface* s, double eps, const Crossing& a,
+              const Crossing& b) {
+  if (!(std::min(a.d, b.d) == 0 && std::max(a.d, b.d) > 0)) return false;
+  double P[3], uv[2], d2;
+  nq_V_copy((a.d == 0 ? a : b).uv, uv, 2);
+  nq_eval1_0(0.5 * (a.t + b.t), c, P);
+  searchNear(s, P, 40, uv, &d2);
+  return d2 <= eps * eps;
+}
+
 // Puts what was found on neighbouring parts of a surface together: on the crease between them both
 // find the same.
-void join(const nq_ob* c, double eps, Crossings& all) {
+void join(const nq_ob* c, const nq_surface* s, double eps, Crossings& all) {
   std::ranges::sort(all.single, {}, &Crossing::t);
   std::vector<Crossing> kept;
   for (const Crossing& hit : all.single) {
     double P[3], Q[3], D[3];
     nq_eval1_1(hit.t, c, P, D);
     if (!kept.empty()) nq_eval1_0(kept.back().t, c, Q);
-    if (kept.empty() || nq_v_dist(P, Q, 3) > eps ||
-        (hit.t - kept.back().t) * nq_v_len(D, 3) > 4 * eps)
+    const bool isNew = kept.empty() || nq_v_dist(P, Q, 3) > eps ||
+                       (hit.t - kept.back().t) * nq_v_len(D, 3) > 4 * eps;
+    if (isNew && (kept.empty() || !isBeside(c, s, eps, kept.back(), hit)))
       kept.push_back(hit);
     else if (hit.d < kept.back().d)
       kept.back() = hit;
@@ -632,7 +645,7 @@ Crossings meet(const nq_ob* c, const nq_surface* s, PatchTree& tree, double eps,
       }
       nq_delete(&part);
     }
-  join(c, eps, all);
+  join(c, s, eps, all);
   return all;
 }
 

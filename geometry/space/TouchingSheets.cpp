@@ -25,6 +25,11 @@ using krLinear::Vector;
 constexpr double kNearlyFolded = 0.15;
 constexpr double kRounding = 1e-3;  // of the tolerance
 
+// Where on one part of a line that lies which lies beside another part of one.
+double beside(double at, double from, double to, double otherFrom, double otherTo) {
+  return std::lerp(otherFrom, otherTo, (at - from) / (to - from));
+}
+
 // Turns as little area as it can so that neighbours are wound alike.
 class SheetTurner {
  public:
@@ -82,9 +87,7 @@ class SheetFitter {
     double otherFrom, otherTo;
     bool isFirst;  // from `edge` of the contact
 
-    double beside(double at) const {
-      return std::lerp(otherFrom, otherTo, (at - from) / (to - from));
-    }
+    double beside(double at) const { return krGeom::beside(at, from, to, otherFrom, otherTo); }
   };
   struct Neighbour {
     double rank;  // the gap, and then the angle around the line where the sheets meet
@@ -207,25 +210,30 @@ double SheetFitter::findUsualGap() const {
 }
 
 // How much of its edges each contact gets if the nearest ones come first; of those that are equally
-// near, the ones that need no turning.
+// near, the ones that need no turning, and of these the ones of one sheet, which is closed there.
 std::vector<double> SheetFitter::findClaims() const {
-  std::vector<std::tuple<double, bool, int>> order;
+  std::vector<std::tuple<double, bool, bool, int>> order;
   for (int i = 0; i < int(m_contacts.size()); ++i) {
     const SheetContact& c = m_contacts[i];
-    order.push_back({std::round(c.gap / m_leastGap), !c.isWoundAlike, i});
+    if (c.from == c.to || c.otherFrom == c.otherTo) continue;
+    const bool areTwo = m_edges[c.edge].sheet != m_edges[c.other].sheet;
+    order.push_back({std::round(c.gap / m_leastGap), !c.isWoundAlike, areTwo, i});
   }
   std::ranges::sort(order);
   std::vector<LineClaims> taken(m_edges.size());
   std::vector<double> claims(m_contacts.size());
-  for (const auto& [gap, isTurned, i] : order) {
-    const SheetContact& c = m_contacts[i];
-    const auto [otherStart, otherEnd] = std::minmax(c.otherFrom, c.otherTo);
-    const auto [from, to] = taken[c.edge].findFree(c.from, c.to);
-    const auto [otherFrom, otherTo] = taken[c.other].findFree(otherStart, otherEnd);
-    claims[i] = std::min(to - from, otherTo - otherFrom);
+  for (const auto& [gap, isTurned, areTwo, i] : order) {
+    const auto& [edge, other, from, to, otherFrom, otherTo, ignoredGap, isWoundAlike] =
+        m_contacts[i];
+    const auto [start, end] = taken[edge].findFree(from, to);
+    const auto [low, high] = std::minmax(
+        {beside(start, from, to, otherFrom, otherTo), beside(end, from, to, otherFrom, otherTo)});
+    const auto [otherStart, otherEnd] = taken[other].findFree(low, high);
+    claims[i] = otherEnd - otherStart;
     if (!(claims[i] > 0)) continue;
-    taken[c.edge].take(from, to);
-    taken[c.other].take(otherFrom, otherTo);
+    taken[edge].take(beside(otherStart, otherFrom, otherTo, from, to),
+                     beside(otherEnd, otherFrom, otherTo, from, to));
+    taken[other].take(otherStart, otherEnd);
   }
   return claims;
 }

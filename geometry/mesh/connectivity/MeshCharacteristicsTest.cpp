@@ -1,7 +1,11 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <cmath>
+#include <complex>
 #include <numbers>
+#include <numeric>
 #include <random>
 #include <span>
 #include <vector>
@@ -166,24 +170,29 @@ TEST(MeshOrient, TurnsNeighbours) {
   EXPECT_GT(orient.getAffectedTriangles().numSet(), 0);
 }
 
-// Boxes with common sides, each of six sheets that are wound one way or the other.
+// Bodies around a line that have sides in common unless one is higher, each of six sheets that are
+// wound one way or the other.
 TEST(MeshOrient, TurnsSheetsOfBodiesThatTouch) {
   const CompactMesh box = test::makeBox({2, 2, 2});
   const int n = box.getNumVertices(), numTriangles = box.getNumTriangles();
-  const auto makeBoxes = [&](int numBoxes) {
-    CompactMesh boxes;
-    boxes.resizeVertexArray(numBoxes * n);
-    boxes.resizeTriangleArray(numBoxes * numTriangles);
-    for (int v = 0; v < boxes.getNumVertices(); ++v) {
+  const auto makeBodies = [&](int numAround, const std::vector<float>& heights) {
+    CompactMesh bodies;
+    bodies.resizeVertexArray(int(heights.size()) * n);
+    bodies.resizeTriangleArray(int(heights.size()) * numTriangles);
+    const auto sideOf = [&](int body) {
+      return std::polar(1.f, 2 * std::numbers::pi_v<float> * (body % numAround) / numAround);
+    };
+    for (int v = 0; v < bodies.getNumVertices(); ++v) {
       const MeshVertex& p = box.getVertices()[v % n];
-      boxes.getVertices()[v] = {p.x + 2 * (v / n % 2), p.y + 2 * (v / n / 2), p.z};
+      const std::complex<float> place = p.x * sideOf(v / n) + p.y * sideOf(v / n + 1);
+      bodies.getVertices()[v] = {place.real(), place.imag(), p.z * heights[v / n]};
     }
-    for (int t = 0; t < boxes.getNumTriangles(); ++t) {
+    for (int t = 0; t < bodies.getNumTriangles(); ++t) {
       const auto [a, b, c] = box.getTriangles()[t % numTriangles].vertices;
       const int first = t / numTriangles * n;
-      boxes.getTriangles()[t] = {{a + first, b + first, c + first}};
+      bodies.getTriangles()[t] = {{a + first, b + first, c + first}};
     }
-    return boxes;
+    return bodies;
   };
   const auto sheetOf = [](int t) { return t / 8; };
   const auto volumeOf = [](const CompactMesh& mesh) {
@@ -197,21 +206,24 @@ TEST(MeshOrient, TurnsSheetsOfBodiesThatTouch) {
     EXPECT_LT(open.length(), 1e-9);
     return volume;
   };
-  std::mt19937 random(1);
+  std::mt19937_64 random(1);
   for (int round = 0; round < 300; ++round) {
     SCOPED_TRACE(round);
-    const int numBoxes = round % 2 ? 2 : 4;
-    const unsigned turned = random();
-    CompactMesh mesh = test::makeSeams(makeBoxes(numBoxes), sheetOf);
+    const int numAround = 4 + round % 5;
+    std::vector<float> heights(round % 2 ? 2 : numAround, 1);
+    if (round % 4 < 2) std::ranges::generate(heights, [&] { return random() % 2 ? 1 : 1.5f; });
+    const auto turned = random();
+    CompactMesh mesh = test::makeSeams(makeBodies(numAround, heights), sheetOf);
     for (int t = 0; t < mesh.getNumTriangles(); ++t) {
       MeshTriangle& corners = mesh.getTriangles()[t];
       if (turned >> sheetOf(t) & 1) std::swap(corners[1], corners[2]);
     }
     CompactMesh outward = mesh;
     EXPECT_TRUE(meshMakeOriented(mesh, adjacencyOf(mesh)));
-    volumeOf(mesh);  // closed, though boxes may stay inside out
+    volumeOf(mesh);  // closed, though bodies may stay inside out
     EXPECT_EQ(meshTurnOutward(outward, adjacencyOf(outward)).numSet(), outward.getNumTriangles());
-    EXPECT_NEAR(volumeOf(outward), 8 * numBoxes, 1e-9);
+    const double area = 4 * std::sin(2 * std::numbers::pi / numAround);
+    EXPECT_NEAR(volumeOf(outward), 2 * area * std::reduce(heights.begin(), heights.end()), 1e-4);
   }
 }
 

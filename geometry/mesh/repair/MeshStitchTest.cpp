@@ -308,16 +308,17 @@ TEST_F(MeshStitchTest, ClosesSlitsWhereFourMeetBesideEachOther) {
   }
 }
 
-// Like the flanges of a girder, of which any two can be the nearest. Two come together, and so are
-// wound alike, though all are wound the same way around the line.
-TEST_F(MeshStitchTest, JoinsTwoOfThreeSheetsThatMeetAtALine) {
+// Like the flanges of a girder, of which any two can be the nearest. They come together in pairs,
+// and so are wound alike, though all are wound the same way around the line.
+TEST_F(MeshStitchTest, JoinsSheetsThatMeetAtALineInPairs) {
   std::mt19937 random(1);
   std::uniform_real_distribution<float> off(-0.002, 0.002);
-  for (int round = 0; round < 30; ++round) {
+  for (int round = 0; round < 90; ++round) {
+    const int numSheets = 3 + round % 3;
     std::vector<MeshVertex> vertices;
     std::vector<MeshTriangle> triangles;
-    for (int sheet = 0; sheet < 3; ++sheet) {
-      const std::complex<float> out = std::polar(1.f, 2 * std::numbers::pi_v<float> * sheet / 3);
+    for (int sheet = 0; sheet < numSheets; ++sheet) {
+      const auto out = std::polar(1.f, 2 * std::numbers::pi_v<float> * sheet / numSheets);
       const MeshVertex miss{off(random), off(random), off(random)};
       const int a = int(vertices.size());
       for (const auto& [u, v] : {std::pair(0.f, 0.f), {1.f, 0.f}, {1.f, 1.f}, {0.f, 1.f}}) {
@@ -328,7 +329,7 @@ TEST_F(MeshStitchTest, JoinsTwoOfThreeSheetsThatMeetAtALine) {
     m_mesh = CompactMesh(int(vertices.size()), vertices.data(), nullptr, nullptr, nullptr);
     m_mesh.copyTriangles(int(triangles.size()), triangles.data());
     EXPECT_TRUE(stitch(0.03)) << round;
-    EXPECT_NEAR(boundaryLength(), 10, 0.05) << round;
+    EXPECT_NEAR(boundaryLength(), 4 * numSheets - numSheets / 2 * 2, 0.05) << round;
   }
 }
 

@@ -93,6 +93,11 @@ class SheetFitter {
     double rank;  // the gap, and then the angle around the line where the sheets meet
     const View* view;
   };
+  struct SheetPair {
+    int a, b;
+    int contact;  // one of those between them
+    auto operator<=>(const SheetPair&) const = default;
+  };
   // Lengths of a contact, as seen from one of its edges.
   struct Tally {
     double alone = 0;              // with no other sheet as near
@@ -113,6 +118,8 @@ class SheetFitter {
   bool findNeighbours(std::span<const View> beside, double at, std::vector<Neighbour>& found) const;
   void sortAround(double at, double gap, std::vector<Neighbour>& found) const;
   double wedgeAt(const SheetContact& contact, const std::vector<bool>& isTurned) const;
+  double compare(std::span<const SheetPair> contacts, const std::vector<double>& claims) const;
+  double lengthOf(int contact, const std::vector<double>& claims) const;
   static bool isClear(const std::vector<Neighbour>& around, int i);
   bool areOneSheet(int edge, double at, int other, double otherAt, double gap) const;
 
@@ -134,6 +141,7 @@ SheetFitter::SheetFitter(std::span<const SheetEdge> edges, std::span<const Sheet
       m_leastGap(std::max(kRounding * tolerance, DBL_MIN)),
       m_tallies(contacts.size()) {
   for (const SheetEdge& e : edges) m_boundaryLengths[e.boundary] += e.length;
+  m_views.reserve(2 * contacts.size());
   for (int i = 0; i < int(contacts.size()); ++i) {
     const SheetContact& c = contacts[i];
     const bool hasLength = c.to > c.from && std::abs(c.otherTo - c.otherFrom) > 0;
@@ -192,6 +200,8 @@ void SheetFitter::forEachPlace(const Visit& visit) const {
 // one.
 double SheetFitter::findUsualGap() const {
   constexpr double kMost = 0.9, kSpread = 2;
+  const auto isTouching = [](const SheetContact& c) { return c.gap == 0; };
+  if (std::ranges::all_of(m_contacts, isTouching)) return 0;
   std::vector<std::array<double, 2>> nearest(m_contacts.size());  // for how long, on either side
   forEachPlace([&](double from, double to, std::span<const View> beside) {
     const View& v =
@@ -347,9 +357,11 @@ std::vector<double> SheetFitter::findGaps(const std::vector<bool>& isTurned) con
   return gaps;
 }
 
-// What is seen where two sheets are alone counts first, then what their order tells where more
-// meet, and in the end what lies nearest.
-std::vector<bool> SheetFitter::findTurned(const std::vector<double>& areas) const {
+// How sure it is that the two sheets between which the contacts are have to be wound alike;
+// negative if they don't. What is seen where two sheets are alone counts first, then what their
+// order tells where more meet, and in the end what lies nearest.
+double SheetFitter::compare(std::span<const SheetPair> contacts,
+                            const std::vector<double>& claims) const {
   constexpr double kCrowded = 1e-3, kUnclear = 1e-6;  // what such lengths weigh
   constexpr double kLeastShare = 0.25;                // of the length; less is by chance
   struct Evidence {
@@ -357,54 +369,59 @@ std::vector<bool> SheetFitter::findTurned(const std::vector<double>& areas) cons
     double alike = 0;  // how much of it speaks for sheets that are wound alike; negative: against
     void add(double sign, double part) { length += part, alike += sign * part; }
   };
-  struct Pair {
-    int a, b;
-    double length = 0, gap = 0;
-    Evidence alone, ordered, unclear;
-    double alike = 0;  // by the best of these that there is enough of
-  };
-  const std::vector<double> claims = findClaims();
-  std::map<std::pair<int, int>, Pair> pairs;
-  for (std::size_t i = 0; i < m_contacts.size(); ++i) {
+  Evidence alone, ordered, unclear;
+  double length = 0, gap = 0;
+  for (const auto& [a, b, i] : contacts) {
     const SheetContact& c = m_contacts[i];
     const Tallies& t = m_tallies[i];
-    const SheetEdge &edge = m_edges[c.edge], &other = m_edges[c.other];
-    const double length = std::max(std::min(t[0].all(), t[1].all()), claims[i]);
-    // Corners that touch have short contacts, which are by chance.
-    if (edge.sheet == other.sheet ||
-        length < std::min(m_usualGap, 0.1 * std::min(edge.length, other.length)))
-      continue;
-    const auto [a, b] = std::minmax(edge.sheet, other.sheet);
-    Pair& pair = pairs[{a, b}];
-    pair.a = a, pair.b = b;
-    pair.length += length;
-    pair.gap = std::max(pair.gap, c.gap);
+    length += lengthOf(i, claims);
+    gap = std::max(gap, c.gap);
     const double sign = c.isWoundAlike ? 1 : -1;
-    const double ordered = both(t, &Tally::alike) - both(t, &Tally::unlike);
-    pair.alone.add(sign, both(t, &Tally::alone));
-    pair.ordered.add(ordered > 0 ? sign : -sign, std::abs(ordered));
+    const double inOrder = both(t, &Tally::alike) - both(t, &Tally::unlike);
+    alone.add(sign, both(t, &Tally::alone));
+    ordered.add(inOrder > 0 ? sign : -sign, std::abs(inOrder));
     // Either of two sheets that lie on each other would do, and so only the one that needs no
     // turning has a say.
-    if (c.isWoundAlike) pair.unclear.add(sign, both(t, &Tally::unclear));
-    pair.unclear.add(sign, std::max(claims[i] - std::max(t[0].unclear, t[1].unclear), 0.0));
+    if (c.isWoundAlike) unclear.add(sign, both(t, &Tally::unclear));
+    unclear.add(sign, std::max(claims[i] - std::max(t[0].unclear, t[1].unclear), 0.0));
   }
-  std::vector<Pair> order;
-  for (auto& [sheets, pair] : pairs) {
-    const double least = kLeastShare * pair.length;
-    pair.alike = pair.alone.length > least     ? pair.alone.alike
-                 : pair.ordered.length > least ? kCrowded * pair.ordered.alike
-                 : pair.unclear.length > least ? kUnclear * pair.unclear.alike
-                                               : 0;
-    order.push_back(pair);
+  // With a larger factor short sides don't count; with a smaller one corners do.
+  if (!(length > 2 * gap)) return 0;
+  const double least = kLeastShare * length;
+  return alone.length > least     ? alone.alike
+         : ordered.length > least ? kCrowded * ordered.alike
+         : unclear.length > least ? kUnclear * unclear.alike
+                                  : 0;
+}
+
+double SheetFitter::lengthOf(int contact, const std::vector<double>& claims) const {
+  const Tallies& t = m_tallies[contact];
+  return std::max(std::min(t[0].all(), t[1].all()), claims[contact]);
+}
+
+// The surest pairs come first.
+std::vector<bool> SheetFitter::findTurned(const std::vector<double>& areas) const {
+  const std::vector<double> claims = findClaims();
+  std::vector<SheetPair> pairs;
+  for (int i = 0; i < int(m_contacts.size()); ++i) {
+    const SheetEdge &edge = m_edges[m_contacts[i].edge], &other = m_edges[m_contacts[i].other];
+    // Corners that touch have short contacts, which are by chance.
+    if (edge.sheet != other.sheet &&
+        lengthOf(i, claims) >= std::min(m_usualGap, 0.1 * std::min(edge.length, other.length)))
+      pairs.push_back({std::min(edge.sheet, other.sheet), std::max(edge.sheet, other.sheet), i});
+  }
+  std::ranges::sort(pairs);
+  std::vector<std::pair<double, const SheetPair*>> order;
+  for (auto first = pairs.begin(), last = first; first != pairs.end(); first = last) {
+    const auto isOther = [&](const SheetPair& p) { return p.a != first->a || p.b != first->b; };
+    last = std::find_if(first, pairs.end(), isOther);
+    if (const double alike = compare({first, last}, claims); alike != 0)
+      order.emplace_back(alike, &*first);
   }
   std::ranges::stable_sort(order, std::greater<>(),
-                           [](const Pair& p) { return std::abs(p.alike); });
+                           [](const auto& o) { return std::abs(o.first); });
   SheetTurner turner(areas);
-  for (const Pair& pair : order) {
-    // With a larger factor short sides don't count; with a smaller one corners do.
-    if (pair.length > 2 * pair.gap && pair.alike != 0)
-      turner.settle(pair.a, pair.b, pair.alike > 0);
-  }
+  for (const auto& [alike, pair] : order) turner.settle(pair->a, pair->b, alike > 0);
   std::vector<bool> isTurned;
   for (int sheet = 0; sheet < int(areas.size()); ++sheet)
     isTurned.push_back(turner.isTurned(sheet));
@@ -419,6 +436,13 @@ SheetFit fitSheets(std::span<const SheetEdge> edges, std::span<const SheetContac
   const SheetFitter fitter(edges, contacts, tolerance, placeAt);
   const std::vector<bool> isTurned = fitter.findTurned(areas);
   return {fitter.findGaps(isTurned), isTurned};
+}
+
+std::vector<bool> findTurnedSheets(std::span<const SheetEdge> edges,
+                                   std::span<const SheetContact> contacts,
+                                   const std::vector<double>& areas, double tolerance,
+                                   const std::function<SheetPlace(int edge, double at)>& placeAt) {
+  return SheetFitter(edges, contacts, tolerance, placeAt).findTurned(areas);
 }
 
 }  // namespace krGeom

@@ -45,5 +45,10 @@ struct SheetFit {
 SheetFit fitSheets(std::span<const SheetEdge> edges, std::span<const SheetContact> contacts,
                    const std::vector<double>& areas, double tolerance,
                    const std::function<SheetPlace(int edge, double at)>& placeAt);
+// The same without the gaps.
+std::vector<bool> findTurnedSheets(std::span<const SheetEdge> edges,
+                                   std::span<const SheetContact> contacts,
+                                   const std::vector<double>& areas, double tolerance,
+                                   const std::function<SheetPlace(int edge, double at)>& placeAt);
 
 }  // namespace krGeom

@@ -197,7 +197,7 @@ std::vector<bool> findTouchingToTurn(const CompactMesh& mesh, const MeshAdjTris&
     return SheetPlace{low + (at(places.second) - low) / 2, at(corners[nextCorner(i)]) - start,
                       at(corners[previousCorner(i)]) - start};
   };
-  return fitSheets(edges, contacts, weights, kTolerance, middleOf).isTurned;
+  return findTurnedSheets(edges, contacts, weights, kTolerance, middleOf);
 }
 
 }  // namespace

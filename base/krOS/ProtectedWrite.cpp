@@ -169,8 +169,9 @@ bool ProtectedWrite::finalize() {
 // Only what has reached the disk may take the place of the old file.
 bool ProtectedWrite::replace(const Descriptor& from) {
   if (!takeOverRights(from, m_target.getPath()) || (m_waits && !waitForDisk(from))) return false;
-  return rename(systemPath(m_temporary.getPath()).asChar(),
-                systemPath(m_target.getPath()).asChar()) == 0;
+  m_hasReachedMain = rename(systemPath(m_temporary.getPath()).asChar(),
+                            systemPath(m_target.getPath()).asChar()) == 0;
+  return m_hasReachedMain;
 }
 
 bool ProtectedWrite::copyOver(const Descriptor& from) {
@@ -189,7 +190,9 @@ bool ProtectedWrite::copyOver(const Descriptor& from) {
   }
 
   constexpr std::chrono::seconds kLongestWait(60);  // for another who writes over it
-  if (!lockFile(to, kLongestWait) || !reserve(to, info.st_size)) return false;
+  if (!lockFile(to, kLongestWait)) return false;
+  m_hasReachedMain = true;  // a reservation that fails may change its time, too
+  if (!reserve(to, info.st_size)) return false;
   // Nothing has changed up to here.
   if (from.copyTo(to) && ftruncate(to.get(), info.st_size) == 0 && (!m_waits || waitForDisk(to)) &&
       to.close()) {

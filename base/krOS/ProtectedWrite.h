@@ -54,6 +54,9 @@ class ProtectedWrite {
   // into its place then before all are safe.
   bool flush();
   bool finalize();
+  // Whether finalize() got as far as the main file. Also if it failed then, nobody else has changed
+  // that one.
+  bool hasReachedMain() const { return m_hasReachedMain; }
   // All three steps, for a whole file.
   bool write(const void* data, std::size_t size, int mode = 0666);
 
@@ -80,6 +83,7 @@ class ProtectedWrite {
   bool m_copies;
   bool m_waits = true;
   bool m_keeps = false;
+  bool m_hasReachedMain = false;
 };
 
 }  // namespace krOS

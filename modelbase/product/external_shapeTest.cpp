@@ -120,8 +120,8 @@ TEST(external_shape, APartWithoutAFileIsUpToDateWhereverItsAssemblyGoes) {
   EXPECT_FALSE(shape->isOutOfDate());
 }
 
-// Each shape loads a model of its own. The file gets the edited one, here or elsewhere, and is up
-// to date then.
+// Each shape loads a model of its own. The file gets the edited one, here or elsewhere, and keeps
+// it with the next saving. The other one is out of date then.
 TEST(external_shape, OfAPartThatIsShownTwiceTheEditedOneIsSaved) {
   for (const tpf_location strategy : {kInPlace, kSingleDirectory, kPackage})
     for (const int edited : {0, 1}) {
@@ -144,11 +144,16 @@ TEST(external_shape, OfAPartThatIsShownTwiceTheEditedOneIsSaved) {
       colourOf(*shapes[edited]->getModel())->getColour()->setRGB(1, 0, 0);
 
       const IString path = strategy == kInPlace ? folder.path(u"top.tpf") : target.path(u"top.tpf");
-      tpf_write_model writer(top.get(), path);
-      writer.setLocationStrategy(strategy);
-      writer.setSaveExternalModels(true);
-      ASSERT_TRUE(writer.perform());
-      for (const auto& shape : shapes) EXPECT_FALSE(shape->isOutOfDate() || shape->isEdited());
+      for (int saving = 0; saving < 2; ++saving) {
+        tpf_write_model writer(top.get(), path);
+        writer.setLocationStrategy(strategy);
+        writer.setSaveExternalModels(true);
+        ASSERT_TRUE(writer.perform());
+        for (int i = 0; i < 2; ++i) {
+          EXPECT_FALSE(shapes[i]->isEdited());
+          EXPECT_EQ(shapes[i]->isOutOfDate(), i != edited);
+        }
+      }
       const kr::Reference<model> read = readModel(path);
       for (const auto& shape : read->sceneGraph.getExternalShapes()) {
         ASSERT_TRUE(shape->loadExternalModel());

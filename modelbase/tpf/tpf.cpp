@@ -207,7 +207,9 @@ bool tpf::putInPlace() {
   const IString& target = protection->getMainFilename().getPath();
   if (protection->usesCopyStrategy() && !tpf_registry::getInstance().preserveUnloadedData(target))
     return fail(tpfWriteError);
-  if (!protection->finalize()) return fail(tpfRenameFailed);
+  const bool isInPlace = protection->finalize();
+  m_hasReachedTarget = protection->hasReachedMain();
+  if (!isInPlace) return fail(tpfRenameFailed);
   m_path = target;
   return true;
 }

@@ -52,8 +52,9 @@ class tpf : public kr::ReferenceCount {
   // For a save of several files: close() leaves the file waiting, until putInPlace() or discard().
   void holdBack() { m_heldBack = true; }
   void skipDiskWait() { m_waitsForDisk = false; }  // see krOS::ProtectedWrite
-  bool flush();  // see krOS::ProtectedWrite
+  bool flush();                                    // see krOS::ProtectedWrite
   bool putInPlace();
+  bool hasReachedTarget() const { return m_hasReachedTarget; }  // see krOS::ProtectedWrite
   void discard();  // closes, and drops what was written
 
   bool writeEntityToPartition(tpf_file_type type, entity* written);
@@ -146,7 +147,7 @@ class tpf : public kr::ReferenceCount {
   tpf_file_mode m_mode;
   const bool m_isUnloadFile;
   bool m_unloadHeaderWritten = false;
-  bool m_heldBack = false, m_waitsForDisk = true;
+  bool m_heldBack = false, m_waitsForDisk = true, m_hasReachedTarget = false;
   bool m_hasFailed = false;  // since it was opened, whatever resetStatus did
   tpf_status m_status = tpfOk;
   int m_numDelegates = 0;

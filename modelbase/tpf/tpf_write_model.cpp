@@ -44,6 +44,10 @@ bool isUnpackedPackage(const IString& folder) {
          krOS::doesFileExist(Filename(folder, kPackageMasterEntry));
 }
 
+// Of several shapes that have loaded one file, what was edited counts most, then what is as new as
+// the file.
+int newness(const external_shape& shape) { return 2 * shape.isEdited() + !shape.isOutOfDate(); }
+
 }  // namespace
 
 tpf_write_model::tpf_write_model(model* source, const IString& filename)
@@ -88,10 +92,8 @@ void tpf_write_model::finish(bool succeeded) {
     adoptNewFiles();
   } else {  // what went into a device or a pipe can't be read again
     for (const auto& undo : m_undos) undo();
-  }
-  if (!succeeded) {
     for (const kr::Reference<tpf>& file : m_heldBackModels) file->discard();
-    // Some parts may have got into their places before something failed: they are no one else's.
+    // Some parts may have got into their places all the same: they are no one else's.
     for (const MovedModel& moved : m_movedModels) {
       const auto written = m_versions.find(moved.file.path);
       if (moved.shape && written != m_versions.end() &&
@@ -111,7 +113,8 @@ void tpf_write_model::finish(bool succeeded) {
   m_copiedTextures.clear();
   m_savedModels.clear();
   m_unpacked.clear();
-  m_editedParts.reset();
+  m_writtenStates.clear();
+  m_newestParts.reset();
   m_openModels.clear();
   m_openTargets.clear();
   m_index = {};
@@ -259,14 +262,18 @@ bool tpf_write_model::saveExternalModel(external_shape& shape, const tpf_origina
     if (!wasLoaded) return true;
     // Each shape loads a model of its own. This one isn't written, but must follow to the new
     // files.
-    m_movedModels.append({shape.getModel(), &shape, saved});
+    const WrittenState& written = m_writtenStates[sourcePath];
+    const bool isSame = shape.getModel() == written.source ||
+                        (shape.m_version == written.version && !written.isEdited);
+    m_movedModels.append({shape.getModel(), &shape, saved, !isSame});
     return placeFilesOf(*shape.getModel(), saved);
   }
 
-  if (const EditedPart edited = editedPartOf(sourcePath);
-      edited.shape && !shape.isEdited() && !isBeingSaved(edited.shape->getModel())) {
-    const tpf_original_file same(original.kind, *edited.owner, edited.shape->name());
-    return saveExternalModel(*edited.shape, same, saved) &&
+  if (const LoadedPart newest = newestPartOf(sourcePath); newest.shape &&
+                                                          newness(*newest.shape) > newness(shape) &&
+                                                          !isBeingSaved(newest.shape->getModel())) {
+    const tpf_original_file same(original.kind, *newest.owner, newest.shape->name());
+    return saveExternalModel(*newest.shape, same, saved) &&
            saveExternalModel(shape, original, saved);
   }
   if (!wasLoaded && !shape.loadExternalModel()) {
@@ -274,6 +281,8 @@ bool tpf_write_model::saveExternalModel(external_shape& shape, const tpf_origina
     return !replacesPackageOf(original);
   }
   const kr::Reference<model> external = shape.getModel();
+  m_writtenStates[sourcePath] = {wasLoaded ? external.get() : nullptr, shape.m_version,
+                                 shape.isEdited()};
   // Loading may have found the file elsewhere.
   const tpf_original_file found(original.kind, original.owner, shape.name());
   const int number = numberOf(found);
@@ -331,19 +340,20 @@ tpf_logical_file tpf_write_model::place(const tpf_original_file& file, int numbe
 
 // Each shape loads a model of its own, here or in another part, and only one of them may hold the
 // changes. The first one counts.
-tpf_write_model::EditedPart tpf_write_model::editedPartOf(const IString& sourcePath) {
-  if (!m_editedParts) {
-    m_editedParts.emplace();
+tpf_write_model::LoadedPart tpf_write_model::newestPartOf(const IString& sourcePath) {
+  if (!m_newestParts) {
+    m_newestParts.emplace();
     forEachLoadedModel(*m_model, [&](model& m) {
       for (const kr::Reference<external_shape>& shape : m.sceneGraph.getExternalShapes()) {
-        if (!shape->isEdited()) continue;
+        if (!shape->getModel()) continue;
         const tpf_original_file file(tpf_file_kind::kExternalModel, m, shape->name());
-        m_editedParts->insert(file.sourcePath(), {shape, &m});
+        LoadedPart& newest = (*m_newestParts)[file.sourcePath()];
+        if (!newest.shape || newness(*shape) > newness(*newest.shape)) newest = {shape, &m};
       }
     });
   }
-  const auto found = m_editedParts->find(sourcePath);
-  return found == m_editedParts->end() ? EditedPart() : found.value();
+  const auto found = m_newestParts->find(sourcePath);
+  return found == m_newestParts->end() ? LoadedPart() : found.value();
 }
 
 // Else each saving of an unchanged assembly into one folder would leave its parts there once more.
@@ -544,8 +554,10 @@ bool tpf_write_model::putFilesInPlace() {
   for (const std::unique_ptr<krOS::ProtectedWrite>& file : m_heldBackTextures)
     if (!file->finalize()) return fail(file->getMainFilename().getPath());
   for (const kr::Reference<tpf>& file : m_heldBackModels) {
-    if (!file->putInPlace()) return fail(file->getFilename());
-    m_versions[file->getFilename()] = m_operations.getStatus(file->getPath()).getVersion();
+    const bool isInPlace = file->putInPlace();
+    if (file->hasReachedTarget())
+      m_versions[file->getFilename()] = m_operations.getStatus(file->getFilename()).getVersion();
+    if (!isInPlace) return fail(file->getFilename());
   }
   return true;
 }
@@ -649,7 +661,9 @@ void tpf_write_model::adoptNewFiles() {
     if (!moved.shape) continue;
     const auto known = m_versions.find(moved.file.path);
     const bool isKnown = m_strategy != kPackage && known != m_versions.end();
-    moved.shape->recordFile(isKnown ? known.value() : moved.shape->fileVersion());
+    moved.shape->recordFile(moved.isOlder ? krOS::FileVersion()
+                            : isKnown     ? known.value()
+                                          : moved.shape->fileVersion());
   }
   if (unpacked_files* const files = unpackedFiles(); files && m_strategy != kPackage)
     for (const auto& [path, copy] : m_unpacked) files->set(path, copy);

@@ -64,12 +64,20 @@ class tpf_write_model {
     kr::Reference<model> source;
     kr::Reference<external_shape> shape;  // null for the master
     tpf_logical_file file;
+    bool isOlder = false;  // than what was written there
   };
 
-  // A part that was changed in memory, and the model that shows it.
-  struct EditedPart {
+  // A loaded part, and the model that shows it.
+  struct LoadedPart {
     kr::Reference<external_shape> shape;
     const model* owner = nullptr;
+  };
+
+  // What was written of a part: the file as it was loaded, unless it was edited since.
+  struct WrittenState {
+    const model* source = nullptr;  // null unless it stays in memory
+    krOS::FileVersion version{};
+    bool isEdited = false;
   };
 
   void finish(bool succeeded);
@@ -88,7 +96,7 @@ class tpf_write_model {
   bool saveExternalModels(const tpf_logical_file& target, model& source);
   bool saveExternalModel(external_shape& shape, const tpf_original_file& original,
                          tpf_logical_file& saved);
-  EditedPart editedPartOf(const IString& sourcePath);
+  LoadedPart newestPartOf(const IString& sourcePath);
   void useEqualFile(tpf_logical_file& saved, const unpacked_files::copy& copy);
   bool isBeingSaved(const model* m) const;
   IString folderOf(const tpf_logical_file& target, const model& source) const;
@@ -125,7 +133,8 @@ class tpf_write_model {
   kr::Reference<tpf_read_model> m_package;                                       // that was written
   kr::unordered_map<IString, tpf_logical_file> m_copiedTextures, m_savedModels;  // by source path
   kr::vector<std::pair<IString, unpacked_files::copy>> m_unpacked;      // of no file: needn't be
-  std::optional<kr::unordered_map<IString, EditedPart>> m_editedParts;  // by source path
+  kr::unordered_map<IString, WrittenState> m_writtenStates;             // by source path
+  std::optional<kr::unordered_map<IString, LoadedPart>> m_newestParts;  // by source path
   kr::unordered_set<kr::Reference<const entity>> m_renamed;             // shared ones are met again
   kr::vector<const model*> m_openModels;  // whose files are being placed
   kr::vector<IString> m_openTargets;      // where those go

@@ -282,24 +282,45 @@ TEST(tpf_write_model, WhatAColleagueSavesMeanwhileStays) {
   }
 }
 
-TEST(tpf_write_model, PartsAreSavedAgainAfterASavingThatCouldNotReplaceTheAssembly) {
-  const TestFolder folder;
-  const IString path = folder.path(u"top.tpf");
-  addPart(folder, "GIF8 oak");
-  const kr::Reference<model> m = modelShowing({u"part.tpf"});
-  m->file.setFilename(path);
-  ASSERT_TRUE(m->sceneGraph.getExternalShapes()[0]->loadExternalModel());
-  const auto saveWithParts = [&] {
-    tpf_write_model writer(m.get(), path);
-    writer.setSaveExternalModels(true);
-    return writer.perform();
-  };
-  sWhileReplacing = [&] {  // the part first
-    sWhileReplacing = [&] { krOS::Filename(path).makeDir(); };
-  };
-  EXPECT_FALSE(saveWithParts());
-  krOS::File(path).deleteSelf(krOS::File::kWithContents);
-  EXPECT_TRUE(saveWithParts());
+TEST(tpf_write_model, PartsAreSavedAgainAfterASavingThatWroteOnlyThem) {
+  const struct {
+    const char* what;
+    bool copies, toDevice;
+  } cases[] = {{"the assembly can't be replaced", false, false},
+               {"the disk fails while the part is written over", true, false},
+               {"the assembly goes to a device", false, true}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.what);
+    const TestFolder folder;
+    const IString path = folder.path(u"top.tpf");
+    addPart(folder, "GIF8 oak");
+    const kr::Reference<model> m = modelShowing({u"part.tpf"});
+    m->file.setFilename(path);
+    const kr::Reference<external_shape> part = m->sceneGraph.getExternalShapes()[0];
+    ASSERT_TRUE(part->loadExternalModel());
+    part->getModel()->style.createSurfaceMaterial(new label("new"));
+    const auto saveWithParts = [&](const IString& target) {
+      tpf_write_model writer(m.get(), target);
+      writer.setSaveExternalModels(true);
+      return writer.perform();
+    };
+    {
+      const TestVariable copying("VINDO_PROTECTED_WRITE_USE_COPY", c.copies);
+      std::optional<FullDisk> fullDisk;
+      if (c.copies) {
+        sWhileWaiting = [&] { fullDisk.emplace(100); };
+      } else if (!c.toDevice) {
+        sWhileReplacing = [&] {  // the part first
+          sWhileReplacing = [&] { krOS::Filename(path).makeDir(); };
+        };
+      }
+      EXPECT_EQ(saveWithParts(c.toDevice ? IString(u"/dev/null") : path), c.toDevice);
+    }
+    krOS::File(path).deleteSelf(krOS::File::kWithContents);
+    EXPECT_TRUE(saveWithParts(path));
+    const kr::Reference<model> read = readModel(folder.path(u"part.tpf"));
+    EXPECT_TRUE(read && read->style.getSurfaceMaterial(u"new"));
+  }
 }
 
 TEST(tpf_write_model, PictureIsCopiedAsItWasLookedAt) {

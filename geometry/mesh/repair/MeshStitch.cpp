@@ -137,11 +137,6 @@ class Stitcher {
     for (std::size_t i = 0; i < vertices.size(); i += 2) {
       m_groups.join(int(vertices[i].hash()), int(vertices[i + 1].hash()));
     }
-    for (std::size_t i = 0; i + 3 < vertices.size(); i += 4) {  // both ends of a stretch
-      const TopoMeshEdge e = TopoMesh::findEdge(vertices[i], vertices[i + 2]);
-      const TopoMeshEdge f = TopoMesh::findEdge(vertices[i + 3], vertices[i + 1]);
-      if (e && f) m_matches[e] = f, m_matches[f] = e;
-    }
     m_members = vertices;
     std::ranges::sort(m_members, {},
                       [&](TopoMeshVertex v) { return std::pair(groupOf(v), v.hash()); });
@@ -280,8 +275,8 @@ class Stitcher {
     return open;
   }
 
-  // Where solids touch, four or more lie at one place. These come last, and of them first the ones
-  // that were found to belong together.
+  // Where solids touch at an edge, four or more lie at one place. There those that already meet at
+  // a vertex, since their neighbours are joined, belong to one solid.
   void joinEdges() {
     std::vector<OpenEdge> open = findOpenEdges();
     std::vector<Site> crowded;
@@ -289,34 +284,44 @@ class Stitcher {
       const auto last = std::find_if(first, open.end(),
                                      [&](const OpenEdge& o) { return o.site() != first->site(); });
       const Site site(first, last);
-      if (site.size() > 2 || !joinAny(site, false)) crowded.push_back(site);
+      if (site.size() > 2 || (site.size() == 2 && !joinAny(site, false))) crowded.push_back(site);
       first = last;
     }
-    for (const bool mustMatch : {true, false}) {
-      for (const Site site : crowded) {
-        while (joinAny(site, mustMatch)) {
-        }
+    kr::unordered_map<int, std::vector<int>> crowdedAt;  // by group
+    std::vector<int> queue;
+    for (int i = 0; i < int(crowded.size()); ++i) {
+      for (const int group : {crowded[i][0].low, crowded[i][0].high}) crowdedAt[group].push_back(i);
+      queue.push_back(i);
+    }
+    const auto joinAt = [&](int i, bool mustMeet) {
+      if (!joinAny(crowded[i], mustMeet)) return false;
+      for (const int group : {crowded[i][0].low, crowded[i][0].high}) {
+        queue.insert(queue.end(), crowdedAt[group].begin(), crowdedAt[group].end());
       }
+      return true;
+    };
+    for (int i = 0; i < int(crowded.size());) {
+      while (!queue.empty()) {
+        const int next = queue.back();
+        queue.pop_back();
+        joinAt(next, true);
+      }
+      if (!joinAt(i, false)) ++i;
     }
   }
 
   // Any two that run against each other.
-  bool joinAny(Site site, bool mustMatch) {
+  bool joinAny(Site site, bool mustMeet) {
     for (OpenEdge& a : site) {
       if (!a.edge || !a.isForward) continue;
       for (OpenEdge& b : site) {
-        if (!b.edge || b.isForward || (mustMatch && !areMatched(a.edge, b.edge)) ||
-            !join(a.edge, b.edge))
+        if (!b.edge || b.isForward || (mustMeet && !meet(a.edge, b.edge)) || !join(a.edge, b.edge))
           continue;
         a.edge = b.edge = {};
         return true;
       }
     }
     return false;
-  }
-  bool areMatched(TopoMeshEdge e, TopoMeshEdge f) const {
-    const auto found = m_matches.find(e);
-    return found != m_matches.end() && found.value() == f;
   }
 
   // False where the mesh would be no surface. Corners that differ in a channel lie on each other by
@@ -333,8 +338,18 @@ class Stitcher {
       }
       m_isStitched = true;
     }
-    for (const auto& [v, other] : ends) m_isStitched |= m_moved.contains(groupOf(v));
+    for (const auto& [v, other] : ends) {
+      m_isStitched |= m_moved.contains(groupOf(v));
+      m_fans.join(int(v.hash()), int(other.hash()));
+    }
     return true;
+  }
+
+  bool meet(TopoMeshEdge e, TopoMeshEdge f) {
+    const auto isOne = [&](TopoMeshVertex a, TopoMeshVertex b) {
+      return m_fans.find(int(a.hash())) == m_fans.find(int(b.hash()));
+    };
+    return isOne(e.firstVertex(), f.secondVertex()) || isOne(e.secondVertex(), f.firstVertex());
   }
 
   // ---- Channels
@@ -371,12 +386,12 @@ class Stitcher {
   std::unique_ptr<MeshModifyRep> m_editor;
   TopoMesh* m_mesh;
   std::vector<Channel> m_channels;
-  kr::unordered_map<TopoMeshEdge, TopoMeshEdge> m_matches;  // open edges that belong together
-  std::vector<TopoMeshVertex> m_members;                    // of groups, one group after the other
+  std::vector<TopoMeshVertex> m_members;    // of groups, one group after the other
   kr::unordered_set<TopoMeshVertex> m_rim;  // what was or can be on the selected boundaries
   kr::unordered_set<int> m_moved;           // groups
-  // Of vertices: those that come to one point, and those that have become one.
-  Sets m_groups, m_corners;
+  // Of vertices: those that come to one point, those whose triangles hang together there, and those
+  // that have become one.
+  Sets m_groups, m_fans, m_corners;
   bool m_isStitched = false;
 };
 

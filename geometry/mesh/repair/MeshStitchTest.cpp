@@ -335,6 +335,8 @@ TEST_F(MeshStitchTest, JoinsSheetsThatMeetAtALineInPairs) {
 
 // Each side for itself, and some turned. More than two of them lie at the edges where cubes touch.
 TEST_F(MeshStitchTest, ClosesCubesThatTouch) {
+  std::vector<MeshVertex> block;
+  for (int i = 0; i < 12; ++i) block.push_back({float(i / 4), float(i / 2 % 2), float(i % 2)});
   const struct {
     const char* name;
     std::vector<MeshVertex> corners;
@@ -344,6 +346,7 @@ TEST_F(MeshStitchTest, ClosesCubesThatTouch) {
       {"at a side", {{0, 0, 0}, {1, 0, 0}}},
       {"at a part of a side", {{0, 0, 0}, {1, 0.3f, 0}}},
       {"at sides and edges", {{0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {1, 1, 0}}},
+      {"all around", block},
   };
   std::mt19937 random(1);
   for (const auto& [name, corners] : cases) {

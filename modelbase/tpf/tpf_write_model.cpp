@@ -365,11 +365,14 @@ void tpf_write_model::useEqualFile(tpf_logical_file& saved, const unpacked_files
       unpackedFiles()->find(equal)->content == copy.content) {
     m_versions[equal] = {};  // it is newer than the model
   } else {
+    krOS::FileVersion version;
     const auto found = std::ranges::find_if(saved.namesakes, [&](const IString& path) {
+      version = m_operations.getStatus(path).getVersion();
       return holdSamePartitions(path, written.getPath());
     });
     if (found == saved.namesakes.end()) return;
     equal = *found;
+    m_versions[equal] = version;
   }
   written.discard();
   m_heldBackModels.eraseBack();

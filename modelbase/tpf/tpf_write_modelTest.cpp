@@ -282,6 +282,24 @@ TEST(tpf_write_model, WhatAColleagueSavesMeanwhileStays) {
   }
 }
 
+TEST(tpf_write_model, APartThatIsUsedWhereItLiesAndSavedByAColleagueMeanwhileIsOutOfDate) {
+  const TestFolder folder, target;
+  addPart(folder, "GIF8 oak");
+  for (const char16_t* const name : {u"first.tpf", u"second.tpf"}) {
+    const kr::Reference<model> m = modelShowing({u"part.tpf"});
+    m->file.setFilename(folder.path(name));
+    const kr::Reference<external_shape> part = m->sceneGraph.getExternalShapes()[0];
+    ASSERT_TRUE(part->loadExternalModel());
+    const bool isThere = krOS::doesFileExist(target.path(u"part.tpf"));
+    if (isThere) {
+      sWhileReplacing = [&] { EXPECT_TRUE(save(*modelShowing({}), target.path(u"part.tpf"))); };
+    }
+    ASSERT_TRUE(save(*m, target.path(name), kSingleDirectory));
+    EXPECT_EQ(part->name(), u"part.tpf");
+    EXPECT_EQ(part->isOutOfDate(), isThere);
+  }
+}
+
 TEST(tpf_write_model, PartsAreSavedAgainAfterASavingThatWroteOnlyThem) {
   const struct {
     const char* what;

@@ -200,22 +200,26 @@ TEST(SurfaceIntersection, Creases) {
 }
 
 // Between an arc and a line the rulings are smooth, but the weights make the pace along them jump.
+// The small one has a place hardly beside the jump.
 TEST(SurfaceIntersection, AJumpOfThePaceDoesntPartTheCurve) {
-  constexpr double kRadius = 1000;
-  const double ends[2][3] = {{kRadius, 0, kRadius}, {-kRadius, 0, kRadius}}, C[3] = {0, 0, 300};
   const double aslant[3] = {0.28, 0, 0.96};
-  const Spline arc(nq_bs_carc_ang(O, Z, kRadius, X, 0, pi, 3)),
-      line(nq_bs_line_2pt(ends[0], ends[1], 3));
-  const Surface ruled(nq_srf_rule(arc, line, 0, 1, 0)), cutter = plane(C, aslant, 3 * kRadius);
-  nq_osrf* offset = nq_srf_prc_off(ruled, 0.1 * kRadius);
-  for (nq_ob* s : {static_cast<nq_ob*>(+ruled), static_cast<nq_ob*>(offset)}) {
-    nq_Hsegs h{s, +cutter, 0, 3e-7, 0, nullptr};
-    ASSERT_EQ(nq_xss_3cvs(&h), 0);
-    EXPECT_EQ(h.n, 1);
-    checkedLength(h);
-    nq_db_Hsegs_contents(&h);
+  const struct { double radius, height, tol; } cases[] = {{1000, 0.3, 3e-7}, {0.01, 0.3902, 1e-7}};
+  for (const auto& [r, height, tol] : cases) {
+    SCOPED_TRACE(r);
+    const double ends[2][3] = {{r, 0, r}, {-r, 0, r}}, C[3] = {0, 0, height * r};
+    const Spline arc(nq_bs_carc_ang(O, Z, r, X, 0, pi, 3)),
+        line(nq_bs_line_2pt(ends[0], ends[1], 3));
+    const Surface ruled(nq_srf_rule(arc, line, 0, 1, 0)), cutter = plane(C, aslant, 3 * r);
+    nq_osrf* offset = nq_srf_prc_off(ruled, 0.1 * r);
+    for (nq_ob* s : {static_cast<nq_ob*>(+ruled), static_cast<nq_ob*>(offset)}) {
+      nq_Hsegs h{s, +cutter, 0, tol, 0, nullptr};
+      ASSERT_EQ(nq_xss_3cvs(&h), 0);
+      EXPECT_EQ(h.n, 1);
+      checkedLength(h);
+      nq_db_Hsegs_contents(&h);
+    }
+    nq_delete(&offset);
   }
-  nq_delete(&offset);
 }
 
 // Two surfaces over one pattern of (x, y) meet where the difference of their heights is zero: as

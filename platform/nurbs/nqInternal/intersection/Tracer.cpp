@@ -643,16 +643,18 @@ Tracer::End Tracer::march(std::vector<Place>& path, const Cells& cells, int way,
       step = std::min(step, nq_v_dist(a.P, b.P, 3)) * std::clamp(factor, 0.1, 0.7);
       continue;
     }
-    if (nq_v_dist(a.P, b.P, 3) > m_slack) {
+    // A joint's place stays as it is when the next one is hardly beyond it.
+    const bool moved = nq_v_dist(a.P, b.P, 3) > m_slack;
+    if (moved) {
       if (turned) path.push_back(a);
       path.push_back(b);
       idle = 0;
-    } else if (path.size() > 1) {
+    } else if (path.size() > 1 && !turned) {
       path.back() = b;
     }
     if (end != kNone) return end;
     a = b;
-    turned = turnAtJoint(a, cells, way);
+    turned = turnAtJoint(a, cells, way) || (turned && !moved);
     step *= std::clamp(factor, 0.5, 2.0);
   }
   return kNone;

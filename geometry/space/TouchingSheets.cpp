@@ -7,6 +7,7 @@
 #include <map>
 #include <numbers>
 #include <numeric>
+#include <optional>
 #include <tuple>
 
 #include "geometry/space/LineClaims.h"
@@ -51,6 +52,13 @@ class SheetTurner {
     m_isTurned[gone] = isTurned;
     m_sizes[kept] += m_sizes[gone];
     for (const int side : {0, 1}) m_areas[kept][side] += m_areas[gone][side ^ int(isTurned)];
+  }
+  // Nothing if that isn't settled.
+  std::optional<bool> areWoundAlike(int a, int b) const {
+    const auto [rootA, isATurned] = find(a);
+    const auto [rootB, isBTurned] = find(b);
+    if (rootA != rootB) return {};
+    return isATurned == isBTurned;
   }
   bool isTurned(int sheet) const {
     const auto [root, isTurned] = find(sheet);
@@ -114,12 +122,14 @@ class SheetFitter {
   template <class Visit>
   void forEachPlace(const Visit& visit) const;
   double findUsualGap() const;
-  std::vector<double> findClaims() const;
+  std::vector<double> findClaims(const SheetTurner& turner) const;
   bool findNeighbours(std::span<const View> beside, double at, std::vector<Neighbour>& found) const;
   void sortAround(double at, double gap, std::vector<Neighbour>& found) const;
   double wedgeAt(const SheetContact& contact, const std::vector<bool>& isTurned) const;
-  double compare(std::span<const SheetPair> contacts, const std::vector<double>& claims) const;
+  double compare(std::span<const SheetPair> contacts, const std::vector<double>& claims,
+                 bool isClear) const;
   double lengthOf(int contact, const std::vector<double>& claims) const;
+  void settlePairs(const std::vector<double>& claims, bool isClear, SheetTurner& turner) const;
   static bool isClear(const std::vector<Neighbour>& around, int i);
   bool areOneSheet(int edge, double at, int other, double otherAt, double gap) const;
 
@@ -220,14 +230,16 @@ double SheetFitter::findUsualGap() const {
 }
 
 // How much of its edges each contact gets if the nearest ones come first; of those that are equally
-// near, the ones that need no turning, and of these the ones of one sheet, which is closed there.
-std::vector<double> SheetFitter::findClaims() const {
+// near, the ones of sheets that are known to hang together, which are closed there, and then the
+// ones that need no turning. Sheets that are known to run along each other get nothing.
+std::vector<double> SheetFitter::findClaims(const SheetTurner& turner) const {
   std::vector<std::tuple<double, bool, bool, int>> order;
   for (int i = 0; i < int(m_contacts.size()); ++i) {
     const SheetContact& c = m_contacts[i];
     if (c.from == c.to || c.otherFrom == c.otherTo) continue;
-    const bool areTwo = m_edges[c.edge].sheet != m_edges[c.other].sheet;
-    order.push_back({std::round(c.gap / m_leastGap), !c.isWoundAlike, areTwo, i});
+    const auto alike = turner.areWoundAlike(m_edges[c.edge].sheet, m_edges[c.other].sheet);
+    if (alike && *alike != c.isWoundAlike) continue;
+    order.push_back({std::round(c.gap / m_leastGap), !alike && !c.isWoundAlike, !alike, i});
   }
   std::ranges::sort(order);
   std::vector<LineClaims> taken(m_edges.size());
@@ -358,12 +370,12 @@ std::vector<double> SheetFitter::findGaps(const std::vector<bool>& isTurned) con
 }
 
 // How sure it is that the two sheets between which the contacts are have to be wound alike;
-// negative if they don't. What is seen where two sheets are alone counts first, then what their
-// order tells where more meet, and in the end what lies nearest.
-double SheetFitter::compare(std::span<const SheetPair> contacts,
-                            const std::vector<double>& claims) const {
-  constexpr double kCrowded = 1e-3, kUnclear = 1e-6;  // what such lengths weigh
-  constexpr double kLeastShare = 0.25;                // of the length; less is by chance
+// negative if they don't. Clear is first what is seen where two sheets are alone, and then what
+// their order tells where more meet. Else the claims tell.
+double SheetFitter::compare(std::span<const SheetPair> contacts, const std::vector<double>& claims,
+                            bool isClear) const {
+  constexpr double kCrowded = 1e-3;     // what such lengths weigh
+  constexpr double kLeastShare = 0.25;  // of the length; less is by chance
   struct Evidence {
     double length = 0;
     double alike = 0;  // how much of it speaks for sheets that are wound alike; negative: against
@@ -388,10 +400,8 @@ double SheetFitter::compare(std::span<const SheetPair> contacts,
   // With a larger factor short sides don't count; with a smaller one corners do.
   if (!(length > 2 * gap)) return 0;
   const double least = kLeastShare * length;
-  return alone.length > least     ? alone.alike
-         : ordered.length > least ? kCrowded * ordered.alike
-         : unclear.length > least ? kUnclear * unclear.alike
-                                  : 0;
+  if (!isClear) return unclear.length > least ? unclear.alike : 0;
+  return alone.length > least ? alone.alike : ordered.length > least ? kCrowded * ordered.alike : 0;
 }
 
 double SheetFitter::lengthOf(int contact, const std::vector<double>& claims) const {
@@ -400,8 +410,8 @@ double SheetFitter::lengthOf(int contact, const std::vector<double>& claims) con
 }
 
 // The surest pairs come first.
-std::vector<bool> SheetFitter::findTurned(const std::vector<double>& areas) const {
-  const std::vector<double> claims = findClaims();
+void SheetFitter::settlePairs(const std::vector<double>& claims, bool isClear,
+                              SheetTurner& turner) const {
   std::vector<SheetPair> pairs;
   for (int i = 0; i < int(m_contacts.size()); ++i) {
     const SheetEdge &edge = m_edges[m_contacts[i].edge], &other = m_edges[m_contacts[i].other];
@@ -415,13 +425,19 @@ std::vector<bool> SheetFitter::findTurned(const std::vector<double>& areas) cons
   for (auto first = pairs.begin(), last = first; first != pairs.end(); first = last) {
     const auto isOther = [&](const SheetPair& p) { return p.a != first->a || p.b != first->b; };
     last = std::find_if(first, pairs.end(), isOther);
-    if (const double alike = compare({first, last}, claims); alike != 0)
+    if (const double alike = compare({first, last}, claims, isClear); alike != 0)
       order.emplace_back(alike, &*first);
   }
   std::ranges::stable_sort(order, std::greater<>(),
                            [](const auto& o) { return std::abs(o.first); });
-  SheetTurner turner(areas);
   for (const auto& [alike, pair] : order) turner.settle(pair->a, pair->b, alike > 0);
+}
+
+// What lies nearest counts only for sheets of which nothing else tells how they are wound.
+std::vector<bool> SheetFitter::findTurned(const std::vector<double>& areas) const {
+  SheetTurner turner(areas);
+  settlePairs(findClaims(turner), true, turner);
+  settlePairs(findClaims(turner), false, turner);
   std::vector<bool> isTurned;
   for (int sheet = 0; sheet < int(areas.size()); ++sheet)
     isTurned.push_back(turner.isTurned(sheet));

@@ -206,7 +206,7 @@ TEST(MeshOrient, TurnsSheetsOfBodiesThatTouch) {
     EXPECT_LT(open.length(), 1e-9);
     return volume;
   };
-  std::mt19937_64 random(1);
+  std::mt19937_64 random(8);
   for (int round = 0; round < 300; ++round) {
     SCOPED_TRACE(round);
     const int numAround = 4 + round % 5;

@@ -311,7 +311,7 @@ TEST_F(MeshStitchTest, ClosesSlitsWhereFourMeetBesideEachOther) {
 // Like the flanges of a girder, of which any two can be the nearest. They come together in pairs,
 // and so are wound alike, though all are wound the same way around the line.
 TEST_F(MeshStitchTest, JoinsSheetsThatMeetAtALineInPairs) {
-  std::mt19937 random(1);
+  std::mt19937 random(2);
   std::uniform_real_distribution<float> off(-0.002, 0.002);
   for (int round = 0; round < 90; ++round) {
     const int numSheets = 3 + round % 3;

@@ -537,7 +537,8 @@ class OffsetBuilder {
   }
 
   // Some copies in folds can't go. Swaps edges around such a one for shorter ones if less is folded
-  // then, or else contracts one of its edges.
+  // then, or else contracts one of its edges. No swap may lead far away from the surface: what
+  // hangs across a hollow would cut off walls beside it before it is found.
   void unfold(int v) {
     kr::vector<TopoMeshEdge> edges;
     for (TopoMeshEdgeVertexIterator it(m_copies[v]); it.valid(); it.next()) {
@@ -551,7 +552,8 @@ class OffsetBuilder {
       const TopoMeshVertex c = e.prev().firstVertex(), d = e.twin().prev().firstVertex();
       if (distance2(c.point(), d.point()) > distance2(a.point(), b.point())) continue;
       const double gain = foldOf(a, b, c) + foldOf(b, a, d) - foldOf(d, c, a) - foldOf(c, d, b);
-      if (!(gain > leastFold()) || !m_mesh->swapEdge(e)) continue;
+      if (!(gain > leastFold()) || isStray({d, c, a}) || isStray({c, d, b})) continue;
+      if (!m_mesh->swapEdge(e)) continue;
       isChanged = true;
       for (const TopoMeshVertex corner : {a, b, c, d}) noteChange(corner);
     }

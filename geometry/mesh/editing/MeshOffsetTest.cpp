@@ -260,6 +260,19 @@ TEST_F(MeshOffsetTest, FollowsAThinPipe) {
   EXPECT_LT(farthestMiddle(*inside), 0.25);
 }
 
+// The copy of the thin wall folds, and must not be unfolded across the thick floor.
+TEST_F(MeshOffsetTest, HollowsThickFloorsBesideThinWalls) {
+  constexpr int kAround = 6;
+  constexpr double kDistance = 1.1, kStep = std::numbers::pi / kAround;
+  m_mesh = makeRing({{10, 0}, {30, 0}, {30, 40}, {28, 40}, {28, 8}, {10, 8}}, kAround);
+  const double outside = 30 * std::cos(kStep) - kDistance;
+  const double inside = 10 * std::cos(kStep) + kDistance;
+  const double expected =
+      kAround * std::tan(kStep) * (outside * outside - inside * inside) * (8 - 2 * kDistance);
+  const std::unique_ptr<CompactMesh> hollow(offset(kDistance).calculate(false));
+  EXPECT_NEAR(-volume(*hollow), expected, 0.1 * expected);
+}
+
 // There is hardly a middle of the wall, but the copy that is kept there must not lie on the rim.
 TEST_F(MeshOffsetTest, DoesNotTouchSharpRims) {
   m_mesh = makeRing({{9.8, 0}, {10, 0}, {10, 10}, {9.999, 10}}, 18);

@@ -2,8 +2,9 @@
 
 namespace krModelDefn {
 
-// For loops over the children of a tree that is larger than the cache, where waiting for a child
-// takes longer than the visit: has the next one fetched meanwhile. Nothing for the last.
+// For walks through a tree that is larger than the cache, where waiting for a child takes longer
+// than the visit: has the child after the i-th fetched meanwhile. Nothing for the last. With -1 it
+// is the first child, which a parent asks for before all else.
 template <class Children>
 void fetch_next(const Children& children, int i) {
   if (i + 1 >= children.size()) return;

@@ -36,9 +36,9 @@ class model : public entity {
 
   model_file file;
   model_filter filter;
+  model_product product;  // before the handles, which needn't hear of each entity's end then
   model_persistent_entity persistent;
   model_uuid uuid;
-  model_product product;
   model_spline_fit splineFit;
   model_tessellation_settings tessellationSettings;
   model_lod lod;

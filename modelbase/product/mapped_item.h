@@ -1,7 +1,7 @@
 #pragma once
 
-#include <unordered_set>
-
+#include "kr/unordered_map.h"
+#include "modelbase/model/hash_by_place.h"
 #include "modelbase/product/representation.h"
 #include "modelbase/product/scaled_placement.h"
 
@@ -26,11 +26,11 @@ class representation_map : public entity {
   friend mapped_item;
 
   void associateMappedItem(const mapped_item* item) { m_users.insert(item); }
-  void mappedItemDestroyed(const mapped_item* item) { m_users.erase(item); }
+  void mappedItemDestroyed(const mapped_item* item) { m_users.eraseMatching(item); }
 
   const part<representation_item, forwarding::values> m_origin;
   const kr::Reference<representation> m_mapped;
-  std::unordered_set<const mapped_item*> m_users;
+  kr::unordered_set<const mapped_item*, hash_by_place> m_users;
 };
 
 // An instance: the map's representation, with its origin carried onto the target.

@@ -1,6 +1,6 @@
 #pragma once
 
-#include <unordered_set>
+#include "kr/unordered_map.h"
 
 #include "modelbase/entity/part.h"
 #include "modelbase/entity/shared_string.h"
@@ -26,11 +26,11 @@ class representation_context : public entity {
   friend representation;
 
   void associateRepresentation(const representation* user) { m_users.insert(user); }
-  void removeRepresentation(const representation* user) { m_users.erase(user); }
+  void removeRepresentation(const representation* user) { m_users.eraseMatching(user); }
 
   part<identifier, forwarding::appearance> m_identifier;
   part<text, forwarding::appearance> m_type;
-  std::unordered_set<const representation*> m_users;
+  kr::unordered_set<const representation*> m_users;
 };
 
 class geometric_representation_context : public representation_context {

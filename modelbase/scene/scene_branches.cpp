@@ -27,6 +27,7 @@ bool scene_node_group::refersTo(const scene_node* node) {
 }
 
 void scene_node_group::update(scene_node_initializer& run) {
+  fetch_next(m_items, -1);
   setLODPtr();
   getBoundingBox().setUnbounded();
   for (int i = 0; i < getNumItems(); ++i) {

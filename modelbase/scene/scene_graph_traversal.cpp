@@ -298,6 +298,7 @@ void scene_external_model::traverse(scene_graph_traversal& traversal) {
 }
 
 void scene_node_group::traverse(scene_graph_traversal& traversal) {
+  fetch_next(m_items, -1);
   traversal.enter(this, [&](auto&) {
     if (!traversal.preNodeGroup(this)) return;
     for (int i = 0; i < getNumItems(); ++i) {

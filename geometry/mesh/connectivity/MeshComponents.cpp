@@ -1,5 +1,7 @@
 #include "geometry/mesh/connectivity/MeshComponents.h"
 
+#include <algorithm>
+
 #include "kr/unordered_map.h"
 #include "krOS/StopWatch.h"
 
@@ -21,6 +23,25 @@ void flood(const Element& start, kr::vector<Element>& stack, const Enter& enter,
   }
 }
 
+// The number of pieces; expand(triangle, piece, visit) calls visit for its neighbours.
+template <class Expand>
+int countPieces(int numTriangles, const Expand& expand) {
+  BitVector visited(numTriangles);
+  kr::vector<int> stack;
+  int count = 0;
+  const auto enter = [&](int t) {
+    if (visited.isBitSet(t)) return false;
+    visited.setBit(t);
+    return true;
+  };
+  for (int t = 0; t < numTriangles; ++t) {
+    if (!enter(t)) continue;
+    flood(t, stack, enter, [&](int i, const auto& visit) { expand(i, count, visit); });
+    ++count;
+  }
+  return count;
+}
+
 }  // namespace
 
 int meshComponents(const CompactMesh& mesh, const MeshAdjTris& adjacency, Array<int>* labels) {
@@ -31,29 +52,24 @@ int meshComponents(const CompactMesh& mesh, const MeshAdjTris& adjacency, Array<
     labels->resize(mesh.getNumVertices());
     std::fill(labels->begin(), labels->end(), -1);
   }
-  BitVector visited(mesh.getNumTriangles()), passed(mesh.getNumVertices());
-  kr::vector<int> stack;
-  int count = 0;
-  const auto enter = [&](int t) {
-    if (visited.isBitSet(t)) return false;
-    visited.setBit(t);
-    return true;
-  };
-  const auto expand = [&](int t, const auto& visit) {
+  BitVector passed(mesh.getNumVertices());
+  const auto expand = [&](int t, int piece, const auto& visit) {
     for (const int v : mesh.getTriangles()[t].vertices) {
       if (passed.isBitSet(v)) continue;
       passed.setBit(v);
-      if (labels) (*labels)[v] = count;
-      for (int i = 0; i < adjacency.numTris(v); ++i) visit(adjacency.triIndices(v)[i]);
+      if (labels) (*labels)[v] = piece;
+      std::for_each_n(adjacency.triIndices(v), adjacency.numTris(v), visit);
     }
   };
-  for (int t = 0; t < mesh.getNumTriangles(); ++t) {
-    if (!enter(t)) continue;
-    flood(t, stack, enter, expand);
-    ++count;
-  }
+  const int count = countPieces(mesh.getNumTriangles(), expand);
   debugChannel().print("   %d components: %f s\n", count, watch.clear());
   return count;
+}
+
+int meshComponents(const CompactMesh& mesh, const MeshTriAdjTris& adjacency) {
+  return countPieces(mesh.getNumTriangles(), [&](int t, int, const auto& visit) {
+    std::for_each_n(adjacency.triIndices(t), adjacency.numTris(t), visit);
+  });
 }
 
 int meshComponents(TopoMesh& mesh) {

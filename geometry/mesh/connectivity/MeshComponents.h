@@ -10,6 +10,7 @@ namespace krGeom {
 // of each vertex's piece, counted by lowest triangles, and -1 where there is none.
 int meshComponents(const CompactMesh& mesh, const MeshAdjTris& adjacency, Array<int>* labels);
 // The number of pieces that hang together by edges.
+int meshComponents(const CompactMesh& mesh, const MeshTriAdjTris& adjacency);
 int meshComponents(TopoMesh& mesh);
 
 }  // namespace krGeom

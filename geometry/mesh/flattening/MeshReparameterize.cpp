@@ -7,6 +7,7 @@
 
 #include <cmath>
 
+#include "geometry/mesh/connectivity/MeshAdjacency.h"
 #include "geometry/mesh/connectivity/MeshComponents.h"
 #include "geometry/mesh/elements/TriangleEdges.h"
 #include "geometry/mesh/flattening/CutSurface.h"
@@ -231,8 +232,10 @@ int reparameterizeMesh::getMeshGenus(Boundaries& boundaries) {
     }
     numBoundaryEdges += loops->getLength(i);
   }
+  MeshTriAdjTris neighbours;  // what hangs together by a corner alone can turn there
+  meshTriAdjTris(m_copy, neighbours);
+  if (meshComponents(m_copy, neighbours) > 1) return -1;
   const kr::Reference<MeshAdjTris> adjacency = m_cache.getAdjTris(m_copy);
-  if (meshComponents(m_copy, *adjacency, nullptr) > 1) return -1;
   int numVertices = 0;
   for (int v = 0; v < m_copy.getNumVertices(); ++v) numVertices += adjacency->numTris(v) > 0;
   const int numEdges = int((numBoundaryEdges + 3L * numTriangles) / 2);

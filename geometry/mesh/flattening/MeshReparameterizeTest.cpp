@@ -140,6 +140,20 @@ TEST(MeshReparameterize, RefusesATorusBesideATriangle) {
   EXPECT_FALSE(reparameterizeMesh(mesh).flatten());
 }
 
+// Two squares that touch at a corner, and two hooks that touch at both ends.
+TEST(MeshReparameterize, RefusesPiecesThatOnlyTouch) {
+  const char* const pictures[] = {"#...\n.#..\n....\n....", "##..\n#.#.\n.##.\n...."};
+  for (const std::string picture : pictures) {
+    CompactMesh mesh = test::makeSheet(5);
+    Array<MeshTriangle> kept;
+    for (int t = 0; t < mesh.getNumTriangles(); ++t) {
+      if (picture[t / 8 * 5 + t / 2 % 4] == '#') kept.append(mesh.getTriangles()[t]);
+    }
+    mesh.copyTriangles(kept.size(), kept.data());
+    EXPECT_FALSE(reparameterizeMesh(mesh).flatten()) << picture;
+  }
+}
+
 TEST(MeshReparameterize, LivesWithTrianglesWithoutArea) {
   CompactMesh mesh = test::makeSheet(5);
   const MeshTriangle slivers[] = {{{1, 0, 25}}, {{25, 0, 26}}};  // along the edge from 0 to 1

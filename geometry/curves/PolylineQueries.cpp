@@ -21,9 +21,10 @@ double mix(double a, double b, double t) { return a + (b - a) * t; }
 
 Range1d spanOf(double a, double b) { return {std::min(a, b), std::max(a, b)}; }
 
-// A stretch of both polylines: a0 lies beside b0, a1 beside b1, and a0 <= a1.
+// A stretch of both polylines: a0 lies beside b0, a1 beside b1, and a0 <= a1. The way is the length
+// on b that it goes forward, less what it goes back.
 struct Piece {
-  double a0 = 0, a1 = 0, b0 = 0, b1 = 0, area = 0, maxDistance = 0;
+  double a0 = 0, a1 = 0, b0 = 0, b1 = 0, area = 0, maxDistance = 0, wayOnB = 0;
 };
 
 // Pieces that follow each other on both polylines.
@@ -38,19 +39,18 @@ class OverlapRun {
   bool isEmpty() const { return m_rangeA.isUnbounded(); }
 
   bool add(const Piece& piece) {
-    const bool forward = piece.b1 > piece.b0;
     const Range1d rangeB = spanOf(piece.b0, piece.b1);
     if (isEmpty()) {
       m_rangeA = {piece.a0, piece.a1};
       m_rangeB = rangeB;
-      m_forward = forward;
     } else {
-      if (m_sameDirection && forward != m_forward) return false;
+      if (m_sameDirection && (piece.wayOnB > 0) != (m_wayOnB > 0)) return false;
       if (krLinear::distance(m_rangeB, rangeB) > m_gapLimit) return false;
       m_rangeA.include(Range1d(piece.a0, piece.a1));
       m_rangeB.include(rangeB);
     }
     m_area += piece.area;
+    m_wayOnB += piece.wayOnB;
     m_maxDistance = std::max(m_maxDistance, piece.maxDistance);
     return true;
   }
@@ -61,9 +61,9 @@ class OverlapRun {
   }
 
   Piece get() const {
-    const auto [b0, b1] =
-        m_forward ? std::pair(m_rangeB.min, m_rangeB.max) : std::pair(m_rangeB.max, m_rangeB.min);
-    return {m_rangeA.min, m_rangeA.max, b0, b1, m_area, m_maxDistance};
+    const auto [b0, b1] = m_wayOnB > 0 ? std::pair(m_rangeB.min, m_rangeB.max)
+                                       : std::pair(m_rangeB.max, m_rangeB.min);
+    return {m_rangeA.min, m_rangeA.max, b0, b1, m_area, m_maxDistance, m_wayOnB};
   }
 
  private:
@@ -71,8 +71,7 @@ class OverlapRun {
   bool m_sameDirection, m_requireExtent;
   double m_gapLimit;  // of parameters on b
   Range1d m_rangeA, m_rangeB;
-  bool m_forward = true;
-  double m_area = 0, m_maxDistance = 0;
+  double m_area = 0, m_maxDistance = 0, m_wayOnB = 0;
 };
 
 // Joins pieces to runs and keeps the longest.
@@ -122,7 +121,8 @@ class SegmentPair {
       b0 = m_b.eval(m_b0), b1 = m_b.eval(m_b1);
     }
     const double maxDistance = std::max(d0, d1);
-    piece = {m_a0, m_a1, m_b0, m_b1, distance(b0, b1) * (d0 + d1) / 2, maxDistance};
+    const double lengthB = distance(b0, b1), area = lengthB * (d0 + d1) / 2;
+    piece = {m_a0, m_a1, m_b0, m_b1, area, maxDistance, m_b1 > m_b0 ? lengthB : -lengthB};
     return maxDistance < 1.1 * m_r;
   }
 

@@ -80,6 +80,26 @@ TEST(PolylineOverlap, LongestStretchOfManySegments) {
   EXPECT_NEAR(result.length, 60, 0.5);
 }
 
+// Two outlines run against each other along x = 3. At the corner that they share, a little of the
+// next side of one lies beside the other too, and runs along with it.
+TEST(PolylineOverlap, DirectionIsThatOfTheStretchNotOfItsEnds) {
+  const Point corner(3, 0, 0), middle(3, 5, 0), top(3, 10, 0);
+  const Polyline left[] = {make({{0, 0, 0}, corner, top, {0, 10.6, 0}, {0, 0, 0}}),
+                           make({{0, 0, 0}, corner, middle, top, {0, 10.6, 0}, {0, 0, 0}})};
+  const Polyline right[] = {make({corner, {6, 0, 0}, {6, 9.4, 0}, top, corner}),
+                            make({corner, {6, 0, 0}, {6, 9.4, 0}, top, middle, corner})};
+  for (const Polyline& a : left) {
+    for (const Polyline& b : right) {
+      for (const Result& result :
+           {Result(a, b, 1e-4, 1e-4, false), Result(b, a, 1e-4, 1e-4, false)}) {
+        ASSERT_TRUE(result.found);
+        EXPECT_NEAR(result.length, 10, 1e-3);
+        EXPECT_TRUE(result.reversed);
+      }
+    }
+  }
+}
+
 TEST(PolylineProject, NearestPoint) {
   const Polyline line = make({{0, 0, 0}, {10, 0, 0}, {10, 10, 0}, {0, 0, 0}});
   const PolylineProjectPt project(line);

@@ -73,6 +73,13 @@ bool external_shape::isOutOfDate() const {
   return version != m_version || (isThere && now != m_loadedFrom && !isSameFile(now, m_loadedFrom));
 }
 
+// One model, or one state of a file.
+bool external_shape::showsSameAs(const external_shape& other) const {
+  const bool isKnown = m_version != krOS::FileVersion();
+  return m_model == other.m_model ||
+         (isKnown && m_version == other.m_version && !m_isEdited && !other.m_isEdited);
+}
+
 void external_shape::recordFile(const krOS::FileVersion& version) {
   m_version = version;
   m_loadedFrom = path();

@@ -56,6 +56,7 @@ class external_shape : public entity {
 
   krString::IString path() const;
   krOS::FileVersion fileVersion() const;
+  bool showsSameAs(const external_shape& other) const;
   bool findFile();
   bool readModel();
   void adopt(const kr::Reference<model>& external, const krOS::FileVersion& version);

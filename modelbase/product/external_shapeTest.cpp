@@ -121,7 +121,7 @@ TEST(external_shape, APartWithoutAFileIsUpToDateWhereverItsAssemblyGoes) {
 }
 
 // Each shape loads a model of its own. The file gets the edited one, here or elsewhere, and keeps
-// it with the next saving. The other one is out of date then.
+// it with the next savings, one of them into a device. The other one is out of date then.
 TEST(external_shape, OfAPartThatIsShownTwiceTheEditedOneIsSaved) {
   for (const tpf_location strategy : {kInPlace, kSingleDirectory, kPackage})
     for (const int edited : {0, 1}) {
@@ -144,9 +144,9 @@ TEST(external_shape, OfAPartThatIsShownTwiceTheEditedOneIsSaved) {
       colourOf(*shapes[edited]->getModel())->getColour()->setRGB(1, 0, 0);
 
       const IString path = strategy == kInPlace ? folder.path(u"top.tpf") : target.path(u"top.tpf");
-      for (int saving = 0; saving < 2; ++saving) {
-        tpf_write_model writer(top.get(), path);
-        writer.setLocationStrategy(strategy);
+      for (const IString& output : {path, IString(u"/dev/null"), path}) {
+        tpf_write_model writer(top.get(), output);
+        if (output == path || strategy == kPackage) writer.setLocationStrategy(strategy);
         writer.setSaveExternalModels(true);
         ASSERT_TRUE(writer.perform());
         for (int i = 0; i < 2; ++i) {

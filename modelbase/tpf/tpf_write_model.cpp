@@ -98,7 +98,7 @@ void tpf_write_model::finish(bool succeeded) {
       const auto written = m_versions.find(moved.file.path);
       if (moved.shape && written != m_versions.end() &&
           isSameFile(moved.file.path, moved.shape->path()))
-        moved.shape->m_version = written.value();
+        moved.shape->m_version = moved.isOlder ? krOS::FileVersion() : written.value();
     }
   }
 
@@ -113,7 +113,7 @@ void tpf_write_model::finish(bool succeeded) {
   m_copiedTextures.clear();
   m_savedModels.clear();
   m_unpacked.clear();
-  m_writtenStates.clear();
+  m_writtenParts.clear();
   m_newestParts.reset();
   m_openModels.clear();
   m_openTargets.clear();
@@ -262,16 +262,14 @@ bool tpf_write_model::saveExternalModel(external_shape& shape, const tpf_origina
     if (!wasLoaded) return true;
     // Each shape loads a model of its own. This one isn't written, but must follow to the new
     // files.
-    const WrittenState& written = m_writtenStates[sourcePath];
-    const bool isSame = shape.getModel() == written.source ||
-                        (shape.m_version == written.version && !written.isEdited);
-    m_movedModels.append({shape.getModel(), &shape, saved, !isSame});
+    const bool isOlder = !shape.showsSameAs(*m_writtenParts[sourcePath]);
+    m_movedModels.append({shape.getModel(), &shape, saved, isOlder});
     return placeFilesOf(*shape.getModel(), saved);
   }
 
-  if (const LoadedPart newest = newestPartOf(sourcePath); newest.shape &&
-                                                          newness(*newest.shape) > newness(shape) &&
-                                                          !isBeingSaved(newest.shape->getModel())) {
+  const LoadedPart newest = newestPartOf(sourcePath);
+  if (newest.shape && newest.shape != &shape && newness(*newest.shape) > newness(shape) &&
+      !isBeingSaved(newest.shape->getModel())) {
     const tpf_original_file same(original.kind, *newest.owner, newest.shape->name());
     return saveExternalModel(*newest.shape, same, saved) &&
            saveExternalModel(shape, original, saved);
@@ -281,8 +279,7 @@ bool tpf_write_model::saveExternalModel(external_shape& shape, const tpf_origina
     return !replacesPackageOf(original);
   }
   const kr::Reference<model> external = shape.getModel();
-  m_writtenStates[sourcePath] = {wasLoaded ? external.get() : nullptr, shape.m_version,
-                                 shape.isEdited()};
+  m_writtenParts[sourcePath] = &shape;
   // Loading may have found the file elsewhere.
   const tpf_original_file found(original.kind, original.owner, shape.name());
   const int number = numberOf(found);
@@ -294,7 +291,7 @@ bool tpf_write_model::saveExternalModel(external_shape& shape, const tpf_origina
   saved = m_savedModels[sourcePath] = place(found, number);
   if (hasFile && isSameFile(saved.path, found.name)) {
     if (isAnother) return refuseToReplace(found.name);
-    m_replacedParts[found.name] = shape.m_version;
+    m_replacedParts[saved.path] = shape.m_version;
   }
   if (!wasLoaded) {
     external->unload.open();
@@ -549,15 +546,20 @@ bool tpf_write_model::putFilesInPlace() {
     if (!file->flush()) return fail(file->getMainFilename().getPath());
   for (const kr::Reference<tpf>& file : m_heldBackModels)
     if (!file->flush()) return fail(file->getFilename());
-  // Asked once more, since a large assembly takes its time up to here. The rest is quick.
-  for (const auto& part : m_replacedParts)
-    if (m_operations.getStatus(part.first).getVersion() != part.second)
-      return refuseToReplace(part.first);
+  // Asked once more, since a large assembly takes its time up to here, and again for each part just
+  // before it is replaced, as thousands of them take theirs.
+  const auto isAsLoaded = [&](const IString& path) {
+    const auto part = m_replacedParts.find(path);
+    return part == m_replacedParts.end() ||
+           m_operations.getStatus(path).getVersion() == part.value();
+  };
+  for (const kr::Reference<tpf>& file : m_heldBackModels)
+    if (!isAsLoaded(file->getFilename())) return refuseToReplace(file->getFilename());
 
   for (const std::unique_ptr<krOS::ProtectedWrite>& file : m_heldBackTextures)
     if (!file->finalize()) return fail(file->getMainFilename().getPath());
   for (const kr::Reference<tpf>& file : m_heldBackModels) {
-    const bool isInPlace = file->putInPlace();
+    const bool isInPlace = isAsLoaded(file->getFilename()) && file->putInPlace();
     if (file->hasReachedTarget())
       m_versions[file->getFilename()] = m_operations.getStatus(file->getFilename()).getVersion();
     if (!isInPlace) return fail(file->getFilename());

@@ -73,13 +73,6 @@ class tpf_write_model {
     const model* owner = nullptr;
   };
 
-  // What was written of a part: the file as it was loaded, unless it was edited since.
-  struct WrittenState {
-    const model* source = nullptr;  // null unless it stays in memory
-    krOS::FileVersion version{};
-    bool isEdited = false;
-  };
-
   void finish(bool succeeded);
   bool initializeOutput();
   bool writeModel(const tpf_logical_file& target, tpf& file, model& source);
@@ -132,12 +125,12 @@ class tpf_write_model {
   kr::Reference<tpf> m_masterFile;
   kr::Reference<tpf_read_model> m_package;                                       // that was written
   kr::unordered_map<IString, tpf_logical_file> m_copiedTextures, m_savedModels;  // by source path
-  kr::vector<std::pair<IString, unpacked_files::copy>> m_unpacked;      // of no file: needn't be
-  kr::unordered_map<IString, WrittenState> m_writtenStates;             // by source path
-  std::optional<kr::unordered_map<IString, LoadedPart>> m_newestParts;  // by source path
-  kr::unordered_set<kr::Reference<const entity>> m_renamed;             // shared ones are met again
-  kr::vector<const model*> m_openModels;  // whose files are being placed
-  kr::vector<IString> m_openTargets;      // where those go
+  kr::vector<std::pair<IString, unpacked_files::copy>> m_unpacked;  // of no file: needn't be
+  kr::unordered_map<IString, kr::Reference<external_shape>> m_writtenParts;  // by source path
+  std::optional<kr::unordered_map<IString, LoadedPart>> m_newestParts;       // by source path
+  kr::unordered_set<kr::Reference<const entity>> m_renamed;  // shared ones are met again
+  kr::vector<const model*> m_openModels;                     // whose files are being placed
+  kr::vector<IString> m_openTargets;                         // where those go
 
   kr::vector<std::unique_ptr<krOS::ProtectedWrite>> m_heldBackTextures;
   kr::vector<kr::Reference<tpf>> m_heldBackModels;  // the master last

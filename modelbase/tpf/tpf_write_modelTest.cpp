@@ -245,15 +245,18 @@ TEST(tpf_write_model, WhatAColleagueSavesMeanwhileStays) {
   } cases[] = {{"while the part is written", sWhileNaming, 0},
                {"while the disk takes the part", sWhileWaiting, 0},
                {"while the disk takes the assembly", sWhileWaiting, 1},
-               {"when the part is in its place, but the assembly isn't", sWhileReplacing, 1}};
+               {"while another part gets into its place", sWhileReplacing, 0},
+               {"when the part is in its place, but the assembly isn't", sWhileReplacing, 2}};
   for (const auto& c : cases) {
     SCOPED_TRACE(c.moment);
     const TestFolder folder;
     const IString path = folder.path(u"part.tpf");
     addPart(folder, "GIF8 oak");
-    const kr::Reference<model> m = modelShowing({u"part.tpf"});
+    ASSERT_TRUE(save(*modelShowing({}), folder.path(u"another.tpf")));
+    const kr::Reference<model> m = modelShowing({u"another.tpf", u"part.tpf"});
     m->file.setFilename(folder.path(u"top.tpf"));
-    const kr::Reference<external_shape> part = m->sceneGraph.getExternalShapes()[0];
+    ASSERT_TRUE(m->sceneGraph.getExternalShapes()[0]->loadExternalModel());
+    const kr::Reference<external_shape> part = m->sceneGraph.getExternalShapes()[1];
     ASSERT_TRUE(part->loadExternalModel());
     const auto saveWithParts = [&] {
       tpf_write_model writer(m.get(), folder.path(u"top.tpf"));

@@ -180,8 +180,10 @@ bool tpf_write_model::replacesPackageOf(const tpf_original_file& file) const {
   return entry && (isReplacedBy(m_filename) || std::ranges::any_of(m_openTargets, isReplacedBy));
 }
 
+// None need go along to a device or a pipe.
 unpacked_files* tpf_write_model::unpackedFiles() const {
-  tpf_read_model* const reader = m_model->file.getTPFReader();
+  const bool stays = m_isStream && m_strategy != kPackage;
+  tpf_read_model* const reader = stays ? nullptr : m_model->file.getTPFReader();
   return reader ? &reader->getUnpackedFiles() : nullptr;
 }
 
@@ -210,12 +212,11 @@ IString tpf_write_model::earlierPlace(int number) const {
 // no place for either.
 bool tpf_write_model::goesAlong(const tpf_original_file& file, bool requested) const {
   if (requested) return true;
-  const bool hasPlace = m_strategy == kPackage || !m_isStream;
   if (!file.owner.file.getPackageEntry(file.name)) {
     const IString folder = Filename(absolutePath(file.name)).dirname().getPath();
-    return hasPlace && isUnpacked(file) && !isSameFile(folder, m_locator->getBaseFolder());
+    return isUnpacked(file) && !isSameFile(folder, m_locator->getBaseFolder());
   }
-  if (hasPlace) return true;
+  if (m_strategy == kPackage || !m_isStream) return true;
   m_output.error(
       "Warning: the file was left in its package, where the saved model will not find it: %S\n",
       file.name);

@@ -153,6 +153,13 @@ TEST(tpf_write_model, WrittenToADeviceTheModelKeepsItsFiles) {
   EXPECT_TRUE(save(*m, u"/dev/null"));  // and puts nothing beside it
   EXPECT_FALSE(krOS::doesFileExist(IString(u"/dev/wood.png")));
   EXPECT_EQ(describe(*m), expected);
+
+  ASSERT_TRUE(save(*m, source.path(u"unpacked.tpf")));
+  tpf_write_model writer(m.get(), u"/dev/null");
+  writer.setSaveExternalModels(true);
+  EXPECT_TRUE(writer.perform());
+  EXPECT_FALSE(krOS::doesFileExist(IString(u"/dev/wheel.tpf")));
+  EXPECT_EQ(describe(*m), expected);
 }
 
 TEST(tpf_write_modelDeathTest, KilledSavingLeavesTheOldFilesWhole) {

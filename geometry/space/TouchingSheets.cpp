@@ -230,8 +230,9 @@ double SheetFitter::findUsualGap() const {
 }
 
 // How much of its edges each contact gets if the nearest ones come first; of those that are equally
-// near, the ones of sheets that are known to hang together, which are closed there, and then the
-// ones that need no turning. Sheets that are known to run along each other get nothing.
+// near, but for chance, the ones of sheets that are known to hang together, which are closed there,
+// and then the ones that need no turning. Sheets that are known to run along each other get
+// nothing.
 std::vector<double> SheetFitter::findClaims(const SheetTurner& turner) const {
   std::vector<std::tuple<double, bool, bool, int>> order;
   for (int i = 0; i < int(m_contacts.size()); ++i) {
@@ -239,7 +240,8 @@ std::vector<double> SheetFitter::findClaims(const SheetTurner& turner) const {
     if (c.from == c.to || c.otherFrom == c.otherTo) continue;
     const auto alike = turner.areWoundAlike(m_edges[c.edge].sheet, m_edges[c.other].sheet);
     if (alike && *alike != c.isWoundAlike) continue;
-    order.push_back({std::round(c.gap / m_leastGap), !alike && !c.isWoundAlike, !alike, i});
+    const double gap = std::max(c.gap, m_usualGap);
+    order.push_back({std::round(gap / m_leastGap), !alike && !c.isWoundAlike, !alike, i});
   }
   std::ranges::sort(order);
   std::vector<LineClaims> taken(m_edges.size());

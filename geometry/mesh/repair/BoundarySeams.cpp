@@ -144,8 +144,25 @@ class SurfaceWalk {
     // At one, pieces that lie over each other count as strips near the tips of teeth; at a half,
     // the far sides of two narrow strips that lie side by side count as a gap.
     constexpr double kNearest = 0.8;
+    const double gap = distance(p, q);
+    const auto [end, isBoundary] = walk(p, a, b, axis, kFarthest * gap);
+    return isBoundary && distance(end, q) < kNearest * gap;
+  }
+
+  // Into the surface from p, which lies on the boundary edge from a to b, and over the slivers that
+  // may be there: within the reach it is by chance where they point.
+  Vector wayInward(const Point& p, int a, int b, double reach) const {
+    return walk(p, a, b, at(b) - at(a), reach).first - p;
+  }
+
+ private:
+  Point at(int v) const { return m_mesh.getVertices()[v].asPoint(); }
+
+  // Goes over the surface to where it first leaves a triangle beyond the reach, or to a boundary.
+  // Returns that place, and whether it is a boundary.
+  std::pair<Point, bool> walk(const Point& p, int a, int b, const Vector& axis,
+                              double reach) const {
     constexpr int kMostSteps = 10'000;  // it may go round and round
-    const double distance2 = (q - p).length2();
     Point exit = p;
     int triangle = findTriangle(a, b, -1), c = oppositeCorner(triangle, a, b);
     for (int step = 0; c >= 0; ++step) {
@@ -153,22 +170,12 @@ class SurfaceWalk {
       ((ha > 0) == (hc > 0) ? a : b) = c;
       const double start = (at(a) - p) * axis, end = (at(b) - p) * axis;
       exit = at(a) + (at(b) - at(a)) * (start != end ? start / (start - end) : 0.5);
-      const bool isNear = (exit - p).length2() < kFarthest * kFarthest * distance2;
-      if (!isNear || step == kMostSteps) return false;
+      if (!(distance(exit, p) < reach) || step == kMostSteps) return {exit, false};
       triangle = findTriangle(a, b, triangle);
       c = oppositeCorner(triangle, a, b);
     }
-    return (exit - q).length2() < kNearest * kNearest * distance2;
+    return {exit, true};
   }
-
-  // From a boundary edge into the surface.
-  Vector wayInward(int a, int b) const {
-    const int c = oppositeCorner(findTriangle(a, b, -1), a, b);
-    return c < 0 ? Vector() : at(c) - at(a);
-  }
-
- private:
-  Point at(int v) const { return m_mesh.getVertices()[v].asPoint(); }
 
   int findTriangle(int a, int b, int other) const {
     for (int i = 0; i < m_adjacency.numTris(a); ++i) {
@@ -314,8 +321,9 @@ SheetFit SeamFinder::fitPieces() const {
   }
   return fitSheets(edges, contacts, areas, m_tolerance, [&](int e, double at) {
     const Edge& edge = m_edges[e];
-    return SheetPlace{edge.at(at / edge.length), edge.end - edge.start,
-                      m_walk.wayInward(vertexAt(e), vertexAt(edge.next))};
+    const Point p = edge.at(at / edge.length);
+    return SheetPlace{p, edge.end - edge.start,
+                      m_walk.wayInward(p, vertexAt(e), vertexAt(edge.next), m_tolerance)};
   });
 }
 

@@ -350,10 +350,11 @@ TEST_F(MeshStitchTest, ClosesCubesThatTouch) {
   };
   std::mt19937 random(1);
   for (const auto& [name, corners] : cases) {
-    for (int round = 0; round < 40; ++round) {
+    for (int round = 0; round < 80; ++round) {
       const float largest = round % 2 ? 1e-4f : 3e-3f;
       std::uniform_real_distribution<float> off(-largest, largest);
       const bool hasTurned = round % 4 < 2, areBent = round % 8 < 4;
+      const bool hasSlivers = round >= 40;  // at one edge of each side
       const auto makeMiss = [&] { return MeshVertex{off(random), off(random), off(random)}; };
       std::vector<MeshVertex> vertices;
       std::vector<MeshTriangle> triangles;
@@ -371,7 +372,15 @@ TEST_F(MeshStitchTest, ClosesCubesThatTouch) {
           }
           const bool isTurned = hasTurned && random() % 4 == 0;
           const int b = a + ((face < 3) != isTurned ? 1 : 3), d = 2 * a + 4 - b;
-          triangles.insert(triangles.end(), {{a, b, a + 2}, {a, a + 2, d}});
+          if (hasSlivers) {
+            const MeshVertex &p = vertices[a], &q = vertices[b], off = makeMiss();
+            vertices.push_back(
+                {(p.x + q.x) / 2 + off.x, (p.y + q.y) / 2 + off.y, (p.z + q.z) / 2 + off.z});
+            const int e = a + 4;
+            triangles.insert(triangles.end(), {{a, b, e}, {b, a + 2, e}, {a + 2, d, e}, {d, a, e}});
+          } else {
+            triangles.insert(triangles.end(), {{a, b, a + 2}, {a, a + 2, d}});
+          }
         }
       }
       m_mesh = CompactMesh(int(vertices.size()), vertices.data(), nullptr, nullptr, nullptr);

@@ -1,5 +1,7 @@
 #include "modelbase/product/external_shape.h"
 
+#include <tuple>
+
 #include "modelbase/entity/dump_file.h"
 #include "modelbase/entity/traversal.h"
 #include "modelbase/model/model.h"
@@ -75,9 +77,18 @@ bool external_shape::isOutOfDate() const {
 
 // One model, or one state of a file.
 bool external_shape::showsSameAs(const external_shape& other) const {
-  const bool isKnown = m_version != krOS::FileVersion();
   return m_model == other.m_model ||
-         (isKnown && m_version == other.m_version && !m_isEdited && !other.m_isEdited);
+         (m_version != kOlder && m_version == other.m_version && !m_isEdited && !other.m_isEdited);
+}
+
+// What was edited counts most, then what is as new as the file, then what was in it last, as it may
+// be gone.
+bool external_shape::isNewerThan(const external_shape& other) const {
+  const auto newness = [](const external_shape& shape) {
+    const krOS::FileVersion& version = shape.m_version;
+    return std::tuple(shape.m_isEdited, !shape.isOutOfDate(), version.seconds, version.nanoseconds);
+  };
+  return this != &other && newness(*this) > newness(other);
 }
 
 void external_shape::recordFile(const krOS::FileVersion& version) {

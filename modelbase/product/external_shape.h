@@ -54,9 +54,14 @@ class external_shape : public entity {
  private:
   friend class tpf_write_model;
 
+  // In place of a version: the file holds a newer state than the model, or did before it was lost.
+  static constexpr krOS::FileVersion kOlder{-1, -1, 0};
+
   krString::IString path() const;
   krOS::FileVersion fileVersion() const;
+  // Of two shapes with one file.
   bool showsSameAs(const external_shape& other) const;
+  bool isNewerThan(const external_shape& other) const;
   bool findFile();
   bool readModel();
   void adopt(const kr::Reference<model>& external, const krOS::FileVersion& version);

@@ -121,7 +121,8 @@ TEST(external_shape, APartWithoutAFileIsUpToDateWhereverItsAssemblyGoes) {
 }
 
 // Each shape loads a model of its own. The file gets the edited one, here or elsewhere, and keeps
-// it with the next savings, one of them into a device. The other one is out of date then.
+// it with the next savings, also into a device or after it was lost. The other one is out of date
+// then.
 TEST(external_shape, OfAPartThatIsShownTwiceTheEditedOneIsSaved) {
   for (const tpf_location strategy : {kInPlace, kSingleDirectory, kPackage})
     for (const int edited : {0, 1}) {
@@ -144,9 +145,11 @@ TEST(external_shape, OfAPartThatIsShownTwiceTheEditedOneIsSaved) {
       colourOf(*shapes[edited]->getModel())->getColour()->setRGB(1, 0, 0);
 
       const IString path = strategy == kInPlace ? folder.path(u"top.tpf") : target.path(u"top.tpf");
-      for (const IString& output : {path, IString(u"/dev/null"), path}) {
-        tpf_write_model writer(top.get(), output);
-        if (output == path || strategy == kPackage) writer.setLocationStrategy(strategy);
+      for (int saving = 0; saving < 4; ++saving) {
+        const bool toDevice = saving == 1, wasLost = saving == 3;
+        if (wasLost) krOS::fileDelete((strategy == kInPlace ? folder : target).path(u"wheel.tpf"));
+        tpf_write_model writer(top.get(), toDevice ? IString(u"/dev/null") : path);
+        if (!toDevice || strategy == kPackage) writer.setLocationStrategy(strategy);
         writer.setSaveExternalModels(true);
         ASSERT_TRUE(writer.perform());
         for (int i = 0; i < 2; ++i) {

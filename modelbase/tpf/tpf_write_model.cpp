@@ -44,10 +44,6 @@ bool isUnpackedPackage(const IString& folder) {
          krOS::doesFileExist(Filename(folder, kPackageMasterEntry));
 }
 
-// Of several shapes that have loaded one file, what was edited counts most, then what is as new as
-// the file.
-int newness(const external_shape& shape) { return 2 * shape.isEdited() + !shape.isOutOfDate(); }
-
 }  // namespace
 
 tpf_write_model::tpf_write_model(model* source, const IString& filename)
@@ -98,7 +94,7 @@ void tpf_write_model::finish(bool succeeded) {
       const auto written = m_versions.find(moved.file.path);
       if (moved.shape && written != m_versions.end() &&
           isSameFile(moved.file.path, moved.shape->path()))
-        moved.shape->m_version = moved.isOlder ? krOS::FileVersion() : written.value();
+        moved.shape->m_version = moved.isOlder ? external_shape::kOlder : written.value();
     }
   }
 
@@ -269,8 +265,7 @@ bool tpf_write_model::saveExternalModel(external_shape& shape, const tpf_origina
   }
 
   const LoadedPart newest = newestPartOf(sourcePath);
-  if (newest.shape && newest.shape != &shape && newness(*newest.shape) > newness(shape) &&
-      !isBeingSaved(newest.shape->getModel())) {
+  if (newest.shape && newest.shape->isNewerThan(shape) && !isBeingSaved(newest.shape->getModel())) {
     const tpf_original_file same(original.kind, *newest.owner, newest.shape->name());
     return saveExternalModel(*newest.shape, same, saved) &&
            saveExternalModel(shape, original, saved);
@@ -346,7 +341,7 @@ tpf_write_model::LoadedPart tpf_write_model::newestPartOf(const IString& sourceP
         if (!shape->getModel()) continue;
         const tpf_original_file file(tpf_file_kind::kExternalModel, m, shape->name());
         LoadedPart& newest = (*m_newestParts)[file.sourcePath()];
-        if (!newest.shape || newness(*shape) > newness(*newest.shape)) newest = {shape, &m};
+        if (!newest.shape || shape->isNewerThan(*newest.shape)) newest = {shape, &m};
       }
     });
   }
@@ -361,7 +356,7 @@ void tpf_write_model::useEqualFile(tpf_logical_file& saved, const unpacked_files
   IString equal = earlierPlace(copy.file);
   if (!equal.isEmpty() && !isSameFile(equal, saved.path) &&
       unpackedFiles()->find(equal)->content == copy.content) {
-    m_versions[equal] = {};  // it is newer than the model
+    m_versions[equal] = external_shape::kOlder;
   } else {
     krOS::FileVersion version;
     const auto found = std::ranges::find_if(saved.namesakes, [&](const IString& path) {
@@ -667,7 +662,7 @@ void tpf_write_model::adoptNewFiles() {
     if (!moved.shape) continue;
     const auto known = m_versions.find(moved.file.path);
     const bool isKnown = m_strategy != kPackage && known != m_versions.end();
-    moved.shape->recordFile(moved.isOlder ? krOS::FileVersion()
+    moved.shape->recordFile(moved.isOlder ? external_shape::kOlder
                             : isKnown     ? known.value()
                                           : moved.shape->fileVersion());
   }

@@ -222,6 +222,39 @@ TEST(SurfaceIntersection, AJumpOfThePaceDoesntPartTheCurve) {
   }
 }
 
+// Ellipses in the bowl z = x * x + y * y, whose parameters go on at another pace behind u = at.
+// They begin hardly before that, or reach beyond it by less than a step.
+TEST(SurfaceIntersection, AClosedCurveBesideAJumpOfThePaceEndsAtItsStart) {
+  const struct {
+    double at, pace, height, slope, tol;
+  } cases[] = {
+      {0.28, 5, 0.53, -0.11, 1e-4}, {0.28, 20, 0.33, -0.23, 1e-5}, {0.0263, 0.1, 0.9, 0, 1e-4}};
+  for (const auto& [at, pace, height, slope, tol] : cases) {
+    SCOPED_TRACE(height);
+    const Surface bowl(nq_get_bi_Bez(2, 2, 0, 0, 3));
+    int i = 0;
+    for (nq_snd* row = bowl->first; row; row = row->nu)
+      for (nq_snd* node = row; node; node = node->nv, ++i) {
+        const int x = i / 3 - 1, y = i % 3 - 1;
+        node->crd[0] = x, node->crd[1] = y, node->crd[2] = (x ? 1 : -1) + (y ? 1 : -1);
+      }
+    nq_srf_add_knu(at, 2, bowl, NQ_tol_knot);
+    *bowl->end->ku = at + pace * (1 - at);
+
+    const double C[3] = {0, 0, height}, N[3] = {0, -slope, 1};
+    const Surface cutter = plane(C, N, 3);
+    nq_Hsegs h{bowl, cutter, 0, tol, 0, nullptr};
+    EXPECT_EQ(nq_xss_3cvs(&h), 0);
+    EXPECT_EQ(h.n, 1);
+    const double width = std::sqrt(height + slope * slope / 4),
+                 length = std::hypot(1, slope) * width;
+    EXPECT_NEAR(checkedLength(h),
+                4 * length * std::comp_ellint_2(std::sqrt(1 - nq_pow(width / length, 2))),
+                10 * tol);
+    nq_db_Hsegs_contents(&h);
+  }
+}
+
 // Two surfaces over one pattern of (x, y) meet where the difference of their heights is zero: as
 // many curves as a fine grid has lines between its signs.
 TEST(SurfaceIntersection, AsManyCurvesAsAGridHas) {

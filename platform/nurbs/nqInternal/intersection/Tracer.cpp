@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "nq/nq_vector.h"
 #include "nqInternal/search/NearestPoint.h"
@@ -30,6 +31,9 @@ constexpr int kMostTriesForAPlace = 100;
 // the slack. It takes 3 or 4 steps, and up to 20 next to a touching point.
 constexpr double kNewtonEnd = 1e-3;
 constexpr int kNewtonSteps = 20;
+// A place is on a joint within this share of the slack: ten times as much as Newton leaves. Where
+// the pace grows a thousandfold that is still within the tolerance.
+constexpr double kOnJoint = 0.01;
 
 // Tangents at both ends of a step: 20 degrees, so that the step cannot pass to another curve.
 constexpr double kLeastCosine = 0.94;
@@ -282,23 +286,28 @@ bool Tracer::between(const Place& a, const Place& b, const Place& x) const {
 // ---- Rims
 
 // Between two places inside, a curve may pass beyond a rim and come back: b becomes the farthest
-// place out there.
+// place out there. Beyond a joint that changes the pace it may do so, too: b becomes the crossing.
 bool Tracer::strays(const Place& a, Place& b, const Cells& cells, int way) const {
   const double len = way * length(a, b);
   for (int s : {0, 1})
     for (int dir : {0, 1}) {
       const double x0 = a.uv[s][dir], x3 = b.uv[s][dir];
       const double x1 = x0 + len / 3 * a.d[s][dir], x2 = x3 - len / 3 * b.d[s][dir];
-      const double low = cells.of[s].lo[dir], high = cells.of[s].hi[dir];
-      if (std::min(x1, x2) >= low && std::max(x1, x2) <= high) continue;
+      const auto [low, high] = std::minmax(x0, x3);
+      const auto [least, most] = std::minmax(x1, x2);
+      const Sheet::Cell& cell = cells.of[s];
+      const bool joint = (least < low && m_sheets[s]->jointBetween(dir, low, least)) ||
+                         (most > high && m_sheets[s]->jointBetween(dir, high, most));
+      if (least >= cell.lo[dir] && most <= cell.hi[dir] && !joint) continue;
       // Where the cubic turns back.
       const double A = x3 - 3 * x2 + 3 * x1 - x0, B = x2 - 2 * x1 + x0, C = x1 - x0;
       const double root = std::sqrt(std::max(0.0, B * B - A * C));
       for (const double f : {C / (-B + root), C / (-B - root)}) {
         if (!(f > 0 && f < 1)) continue;
         Place x = interpolate(a, b, f, len);
-        if (worstRim(x, cells).out <= 0.5 * m_slack) continue;
-        if (!settle(x, cells, x.P, a.T) || worstRim(x, cells).out <= m_slack) continue;
+        if (!joint && worstRim(x, cells).out <= 0.5 * m_slack) continue;
+        if (!settle(x, cells, x.P, a.T)) continue;
+        if (worstRim(x, cells).out <= m_slack && !(joint && cutAtJoint(a, x, cells, way))) continue;
         b = x;
         return true;
       }
@@ -395,6 +404,11 @@ void Tracer::pullIn(Path& path) const {
 
 // ---- Joints
 
+// How near a place is to a joint on which it lies, in the parameter across that.
+double Tracer::nearJoint(const Place& x, int sheet, int dir) const {
+  return std::max(kOnJoint * m_slack * std::abs(x.d[sheet][dir]), NQ_tol_knot);
+}
+
 // Across a joint the parameters may change their pace, and then no cubic follows them, however
 // short it is. On one, x gets the directions that hold where the curve leaves it that way; true
 // when they are others than those it had.
@@ -404,10 +418,9 @@ bool Tracer::turnAtJoint(Place& x, const Cells& cells, int way) const {
   for (int s : {0, 1}) {
     Sheet::Cell side = cells.of[s];
     for (int dir : {0, 1}) {
-      const double at = x.uv[s][dir], speed = way * x.d[s][dir];
-      const double near = std::max(m_slack * std::abs(speed), NQ_tol_knot);
+      const double at = x.uv[s][dir], near = nearJoint(x, s, dir);
       if (const auto joint = m_sheets[s]->jointBetween(dir, at - near, at + near))
-        (speed > 0 ? side.lo : side.hi)[dir] = *joint;
+        (way * x.d[s][dir] > 0 ? side.lo : side.hi)[dir] = *joint;
     }
     if (side == cells.of[s]) continue;
     Sheet::Frame f;
@@ -429,12 +442,14 @@ bool Tracer::cutAtJoint(const Place& a, Place& b, const Cells& cells, int way) c
   if (cells.contact) return false;
   Place x = b;
   for (int s : {0, 1})
-    for (int dir : {0, 1})
-      if (const auto joint = m_sheets[s]->jointBetween(dir, a.uv[s][dir], x.uv[s][dir]))
+    for (int dir : {0, 1}) {
+      const double from = a.uv[s][dir], to = x.uv[s][dir], near = nearJoint(a, s, dir);
+      if (std::abs(to - from) <= near) continue;
+      if (const auto joint =
+              m_sheets[s]->jointBetween(dir, from + std::copysign(near, to - from), to))
         reachLine(a, x, cells, way, s, dir, *joint);
-  if (nq_v_dist(a.P, x.P, 3) <= m_slack || nq_v_dist(x.P, b.P, 3) <= m_slack ||
-      nq_v_dot(x.T, a.T, 3) < kLeastCosine)
-    return false;
+    }
+  if (nq_v_dot(x.T, a.T, 3) < kLeastCosine) return false;
   Place ahead = x;
   if (!turnAtJoint(x, cells, -way) && !turnAtJoint(ahead, cells, way)) return false;
   b = x;
@@ -584,8 +599,11 @@ bool Tracer::advance(const Place& a, Place& b, const Cells& cells, int way, doub
     if (nq_v_dot(a.T, b.T, 3) < kLeastCosine) return false;
   }
 
+  // The cubics below hold on one side of a joint only.
+  if (cutAtJoint(a, b, cells, way)) end = kNone;
+  turnAtJoint(b, cells, -way);
   if (end != kTouch && cells.beyond == 0 && !cells.contact && reachSeam(a, b, way)) end = kRim;
-  if (end != kTouch) strays(a, b, cells, way);
+  if (end != kTouch && strays(a, b, cells, way)) end = kNone;
   if (const Rim rim = worstRim(b, cells); rim.out > m_slack) {
     if (m_sheets[rim.sheet]->pole(rim.dir, rim.way)) return false;  // the curve goes around it
     if (!cut(a, b, cells, way)) return false;
@@ -595,8 +613,8 @@ bool Tracer::advance(const Place& a, Place& b, const Cells& cells, int way, doub
   return true;
 }
 
-// Adds places to the path until the curve ends or reaches `first`. Steps are as long as the cubic
-// between neighbours allows.
+// Adds places to the path until the curve ends or reaches `first` or its own start. Steps are as
+// long as the cubic between neighbours allows.
 Tracer::End Tracer::march(std::vector<Place>& path, const Cells& cells, int way, const Place& first,
                           int& tries) const {
   for (const auto& [x, leaves] : m_seamCrossings)
@@ -626,25 +644,23 @@ Tracer::End Tracer::march(std::vector<Place>& path, const Cells& cells, int way,
       step *= 0.5;
       continue;
     }
-    const bool firstAhead = way * nq_v_difdot(first.P, a.P, a.T, 3) > 0;
-    if (path.size() > 2 && firstAhead && (way > 0 ? between(a, b, first) : between(b, a, first))) {
-      b = first;
-      end = kClosed;
-    }
+    for (const Place* x : {&first, std::as_const(path).data()})
+      if (path.size() > 2 && way * nq_v_difdot(x->P, a.P, a.T, 3) > 0 &&
+          (way > 0 ? between(a, b, *x) : between(b, a, *x))) {
+        b = *x;
+        end = kClosed;
+      }
     turnAtJoint(b, cells, -way);
-    double error = gap(a, b, cells, way);
-    if (error > allowed && cutAtJoint(a, b, cells, way)) {
-      error = gap(a, b, cells, way);
-      end = kNone;
-    }
+    const double error = gap(a, b, cells, way);
     // The error grows with the fourth power of the step; 0.9 makes the next one pass as a rule.
     const double factor = 0.9 * std::pow(allowed / std::max(error, 1e-3 * allowed), 0.25);
     if (error > allowed) {
       step = std::min(step, nq_v_dist(a.P, b.P, 3)) * std::clamp(factor, 0.1, 0.7);
       continue;
     }
-    // A joint's place stays as it is when the next one is hardly beyond it.
-    const bool moved = nq_v_dist(a.P, b.P, 3) > m_slack;
+    // An end hardly beyond the last place takes that one's place, but the way to a joint counts.
+    const bool moved =
+        nq_v_dist(a.P, b.P, 3) > (end == kNone || turned ? kOnJoint * m_slack : m_slack);
     if (moved) {
       if (turned) path.push_back(a);
       path.push_back(b);
@@ -668,6 +684,9 @@ Tracer::Path Tracer::follow(const Place& x, const Cells& cells) const {
   if (end != kClosed && end != kGivenUp && !fromPole) {
     std::vector<Place> back{x};
     end = march(back, cells, -1, path.places.back(), path.tries);
+    // All the way round: what seemed to be an end, as between two loops that nearly meet, was none.
+    const double* uv = &back[0].uv[0][0];
+    if (end == kClosed && std::equal(uv, uv + 4, &back.back().uv[0][0])) path.places.resize(1);
     Place& start = path.places[0];
     if (path.places.size() == 1) start = back[0];
     // On a joint the start stands twice.

@@ -124,6 +124,7 @@ class Tracer {
   };
 
   bool reachSeam(const Place& a, Place& b, int way) const;
+  double nearJoint(const Place& x, int sheet, int dir) const;
   bool turnAtJoint(Place& x, const Cells& cells, int way) const;
   bool cutAtJoint(const Place& a, Place& b, const Cells& cells, int way) const;
   void findPoles();

@@ -167,6 +167,27 @@ TEST(external_shape, OfAPartThatIsShownTwiceTheEditedOneIsSaved) {
     }
 }
 
+TEST(external_shape, APartThatIsShownByItsNameAndByALinkIsOne) {
+  for (const int edited : {0, 1}) {
+    const krOS::TestFolder folder;
+    ASSERT_TRUE(save(*modelShowing({}), folder.path(u"wheel.tpf")));
+    ASSERT_EQ(symlink("wheel.tpf", folder.path(u"latest.tpf").asUTF8()), 0);
+    const kr::Reference<model> top = modelShowing({u"wheel.tpf", u"latest.tpf"});
+    top->file.setFilename(folder.path(u"top.tpf"));
+    const auto shapes = top->sceneGraph.getExternalShapes();
+    for (const auto& shape : shapes) ASSERT_TRUE(shape->loadExternalModel());
+    shapes[edited]->getModel()->style.createSurfaceMaterial(new label("new"));
+    shapes[edited]->getModel()->announceAppearanceChange();
+    for (int saving = 0; saving < 2; ++saving) {
+      tpf_write_model writer(top.get(), folder.path(u"top.tpf"));
+      writer.setSaveExternalModels(true);
+      ASSERT_TRUE(writer.perform());
+    }
+    EXPECT_EQ(shapes[1]->name(), u"latest.tpf");
+    EXPECT_TRUE(readModel(folder.path(u"wheel.tpf"))->style.getSurfaceMaterial(u"new")) << edited;
+  }
+}
+
 TEST(external_shape, TheLatestModelThatShowsAPartIsItsParent) {
   const krOS::TestFolder folder;
   ASSERT_TRUE(save(*modelShowing({}), folder.path(u"part.tpf")));

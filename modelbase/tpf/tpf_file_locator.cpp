@@ -39,7 +39,7 @@ tpf_original_file::tpf_original_file(tpf_file_kind kind, const model& owner, con
 }
 
 IString tpf_original_file::sourcePath() const {
-  if (!model_file::isFilenameInPackage(name)) return absolutePath(name);
+  if (!model_file::isFilenameInPackage(name)) return withoutLinks(name);
   const ioPackageFile* const package = owner.file.getPackageFile();
   IString entry = model_file::entryName(name);
   model_file::forwardSlashes(entry);

@@ -101,6 +101,13 @@ IString directPath(const IString& path) {
   return error ? path : IString((folder / opened.filename()).c_str(), krString::kMultibyte);
 }
 
+IString withoutLinks(const IString& path) {
+  std::error_code error;
+  const std::filesystem::path file =
+      std::filesystem::weakly_canonical(krOS::systemPath(path).asChar(), error);
+  return error ? absolutePath(path) : IString(file.c_str(), krString::kMultibyte);
+}
+
 IString plainFileName(const IString& name) {
   IString step = Filename(name).basename();
   step.strip(u'.');

@@ -20,6 +20,9 @@ krString::IString absolutePath(const krString::IString& path);
 // opening goes up from where a linked folder lies.
 krString::IString directPath(const krString::IString& path);
 
+// The same for all names of a file or folder, which needn't exist.
+krString::IString withoutLinks(const krString::IString& path);
+
 // The last step of a name that comes from a model, without the dots at its start: a hidden file
 // could be one that a shell runs. "file" for nothing.
 krString::IString plainFileName(const krString::IString& name);

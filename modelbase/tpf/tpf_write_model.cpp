@@ -232,7 +232,7 @@ bool tpf_write_model::saveExternalModels(const tpf_logical_file& target, model& 
     if (goesAlong(original, m_saveExternalModels) && !saveExternalModel(*shape, original, saved))
       return false;
     if (!saved.newName.isEmpty()) {
-      rename(*shape, nameOfSaved(shape->name(), saved, folder));
+      rename(*shape, nameOfSaved(shape->name(), original, saved, folder));
       m_index.addModel(target.newName, saved.newName);
     } else if (!isBeingSaved(shape->getModel())) {
       const bool isMissing = m_saveExternalModels && !krOS::doesFileExist(original.name);
@@ -380,14 +380,15 @@ IString tpf_write_model::folderOf(const tpf_logical_file& target, const model& s
   return Filename(isMaster ? absolutePath(m_filename) : target.path).dirname().getPath();
 }
 
-// A file that is saved in place keeps the name that it had, but for a new last step, if that leads
-// to it from the file that will name it.
-IString tpf_write_model::nameOfSaved(const IString& oldName, const tpf_logical_file& file,
-                                     const IString& folder) const {
+// A file that is saved in place keeps the name that it had, maybe that of a link, but for a new
+// last step, if that leads to it from the file that will name it.
+IString tpf_write_model::nameOfSaved(const IString& oldName, const tpf_original_file& original,
+                                     const tpf_logical_file& file, const IString& folder) const {
   if (m_strategy != kInPlace) return file.newName;
   const IString step = Filename(file.path).basename();
   IString name = model_file::isFilenameInPackage(oldName) ? step : oldName;
-  if (const IString oldStep = Filename(name).basename(); oldStep != step)
+  const IString oldStep = Filename(name).basename();
+  if (oldStep != step && !isSameFile(original.name, file.path))
     name = name.substr(0, name.rfind(oldStep)) + step;
   return referenceTo(file.path, folder, name);
 }
@@ -432,7 +433,7 @@ bool tpf_write_model::copyExternalFileTextures(const tpf_logical_file& target, m
       ++numErrors;
       return rename(nameOfMissing(channel.getFilename(), original));
     }
-    rename(nameOfSaved(channel.getFilename(), copy, folder));
+    rename(nameOfSaved(channel.getFilename(), original, copy, folder));
     m_index.addTexture(target.newName, copy.newName);
     ++numCopied;
   });

@@ -93,8 +93,8 @@ class tpf_write_model {
   void useEqualFile(tpf_logical_file& saved, const unpacked_files::copy& copy);
   bool isBeingSaved(const model* m) const;
   IString folderOf(const tpf_logical_file& target, const model& source) const;
-  IString nameOfSaved(const IString& oldName, const tpf_logical_file& file,
-                      const IString& folder) const;
+  IString nameOfSaved(const IString& oldName, const tpf_original_file& original,
+                      const tpf_logical_file& file, const IString& folder) const;
   IString nameOfMissing(const IString& oldName, const tpf_original_file& file);
   void rename(external_shape& shape, const IString& name);
 

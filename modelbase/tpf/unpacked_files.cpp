@@ -1,25 +1,11 @@
 #include "modelbase/tpf/unpacked_files.h"
 
-#include <filesystem>
-
 #include "modelbase/tpf/tpf_file_operations.h"
 
 namespace krModelDefn {
 
 using krOS::Filename;
 using krString::IString;
-
-namespace {
-
-// However the host names the folder.
-IString withoutLinks(const IString& path) {
-  std::error_code error;
-  const std::filesystem::path file =
-      std::filesystem::weakly_canonical(krOS::systemPath(path).asChar(), error);
-  return error ? absolutePath(path) : IString(file.c_str(), krString::kMultibyte);
-}
-
-}  // namespace
 
 const unpacked_files::copy* unpacked_files::find(const IString& path) const {
   if (m_copies.isEmpty()) return nullptr;

@@ -9,6 +9,7 @@
 #include <span>
 #include <vector>
 
+#include "geometry/mesh/elements/MeshChannels.h"
 #include "krLinear/operations.h"
 #include "occlusion/computeAttributes.h"
 
@@ -79,14 +80,14 @@ std::vector<int> joinCorners(const std::vector<Corner>& corners, float tolerance
   for (std::size_t i = 0; i < corners.size(); ++i) along[i] = corners[i].point.asVector() * line;
   std::vector<int> order(corners.size()), numbers(corners.size(), -1);
   std::iota(order.begin(), order.end(), 0);
-  std::ranges::sort(order, {}, [&](int i) { return std::pair(along[i], i); });
+  std::ranges::sort(order, {}, [&](int i) { return std::pair(krGeom::orderOf(along[i]), i); });
   for (auto first = order.begin(); first != order.end(); ++first) {
     if (numbers[*first] >= 0) continue;
+    numbers[*first] = *first;  // also if its place is no number
     const Corner& leader = corners[*first];
-    for (auto i = first; i != order.end() && along[*i] <= along[*first] + tolerance; ++i)
-      if (i == first ||
-          (numbers[*i] < 0 && distance(corners[*i].point, leader.point) <= tolerance &&
-           corners[*i].normal * leader.normal > kSmoothCosine))
+    for (auto i = first + 1; i != order.end() && along[*i] <= along[*first] + tolerance; ++i)
+      if (numbers[*i] < 0 && distance(corners[*i].point, leader.point) <= tolerance &&
+          corners[*i].normal * leader.normal > kSmoothCosine)
         numbers[*i] = *first;
   }
   return numbers;

@@ -132,6 +132,23 @@ TEST(AmbientOcclusionAlg, TakesPolygonsAndLeavesOutTrianglesWithoutTheirVertices
   }
 }
 
+// Of a wall that stands on the floor.
+TEST(AmbientOcclusionAlg, BrokenVerticesSpoilNoOthers) {
+  Bake bake(kOpenPlane, kVertices);
+  const Ref<krGeom::CompactMesh> wall = makeQuad({0, 0, 0}, {60, 0, 0}, {0, 0, 60}, 5);
+  for (const int i : {7, 12, 18}) wall->getVertices()[i].z = NAN;
+  levelOf(*bake.mat, 0).getGeometryData()->compactMeshes()[0] = wall;
+  bake.run();
+  IString file;
+  bake.mat->getAppearance()->getObjectProperties()->getOcclusionAttributesIndexed(0, file);
+  const std::string bytes = krOS::readFile(file);
+  for (int i = 0; i < wall->getNumVertices(); ++i) {
+    float value;
+    std::memcpy(&value, &bytes[12 + 4 * i], 4);
+    EXPECT_TRUE(std::isnan(wall->getVertices()[i].z) || (value > 0.45 && value < 0.7)) << value;
+  }
+}
+
 // Both triangles lie at the same uvs, where a texture could hold the light of only one, or the uvs
 // are all 0, as loaders leave them.
 TEST(AmbientOcclusionAlg, MeshesWithoutUniqueUVsGetValuesAtTheirVertices) {

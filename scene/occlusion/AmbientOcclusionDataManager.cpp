@@ -64,10 +64,17 @@ bool areNormalsFlipped(const LodGroup* group) {
 bool hasVertices(const Mesh& mesh) { return mesh && mesh->getNumVertices() > 0; }
 
 // As it is drawn: also what is there only as polygons, strips or fans, but no triangle that refers
-// to vertices which the mesh lacks. Among the joined casters that would take those of the next one.
+// to vertices which the mesh lacks, or which are no numbers. Among the joined casters the former
+// would take those of the next one, and the latter spoil the light of their neighbours.
 Mesh asDrawn(const Mesh& mesh) {
   if (!mesh) return mesh;
-  const auto isFaulty = [&](const krGeom::MeshTriangle& t) { return !hasCorners(*mesh, t); };
+  const auto isBroken = [&](int vertex) {
+    const krGeom::MeshVertex& p = mesh->getVertices()[vertex];
+    return !std::isfinite(p.x + p.y + p.z);
+  };
+  const auto isFaulty = [&](const krGeom::MeshTriangle& t) {
+    return !hasCorners(*mesh, t) || std::ranges::any_of(t.vertices, isBroken);
+  };
   if (!lacksTriangles(*mesh) &&
       std::none_of(mesh->getTriangles(), mesh->getTriangles() + mesh->getNumTriangles(), isFaulty))
     return mesh;

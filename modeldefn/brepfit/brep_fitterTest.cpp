@@ -251,22 +251,29 @@ TEST(brep_fitter, AnEngravingIsAHoleInTheWholeSurface) {
     }
 }
 
-// Its chords leave the ring by many tolerances where the seam lies.
+// Its chords leave the ring by many tolerances where the seam lies, and by far less elsewhere when
+// they are uneven.
 TEST(brep_fitter, ARoundEngravingMayBeAPolyline) {
   constexpr double kRadius = 20, kHalfAngle = 100, kHalfHeight = 10, kArc = kRadius * kPi / 180;
   const kr::Reference<surface> ring = new rectangular_trimmed_surface(
       kr::Reference<surface>(new cylindrical_surface(SolidMaker().at({}), kRadius)), 0, 360, 0, 50,
       true, true);
-  kr::vector<kr::Reference<cartesian_point>> outline;
-  for (int i = 0; i <= 100; ++i)
-    outline.append(new cartesian_point(ring->evalPoint(7 + kHalfAngle * std::cos(i * kPi / 50),
-                                                       25 + kHalfHeight * std::sin(i * kPi / 50))));
-  const kr::Reference<boundary_curve> hole = new boundary_curve(
-      {new composite_curve_segment(kr::Reference<curve>(new polyline(outline)), true, Continuous)},
-      false);
-  const auto fitter = fitAlone(kr::Reference(new curve_bounded_surface(ring, {hole})), 5e-3);
-  EXPECT_TRUE(fitter->getShellFitValid());
-  EXPECT_NEAR(measure(*fitter).area, 360 * kArc * 50 - kPi * kHalfAngle * kArc * kHalfHeight, 10);
+  for (double uneven : {0.0, 0.45}) {
+    SCOPED_TRACE(uneven);
+    kr::vector<kr::Reference<cartesian_point>> outline;
+    for (int i = 0; i <= 100; ++i) {
+      const double angle = i * kPi / 50 - uneven * std::sin(i * kPi / 25);
+      outline.append(new cartesian_point(
+          ring->evalPoint(7 + kHalfAngle * std::cos(angle), 25 + kHalfHeight * std::sin(angle))));
+    }
+    const kr::Reference<boundary_curve> hole =
+        new boundary_curve({new composite_curve_segment(kr::Reference<curve>(new polyline(outline)),
+                                                        true, Continuous)},
+                           false);
+    const auto fitter = fitAlone(kr::Reference(new curve_bounded_surface(ring, {hole})), 5e-3);
+    EXPECT_TRUE(fitter->getShellFitValid());
+    EXPECT_NEAR(measure(*fitter).area, 360 * kArc * 50 - kPi * kHalfAngle * kArc * kHalfHeight, 10);
+  }
 }
 
 // The window lies across the seam, beside it on either side, and away from it.

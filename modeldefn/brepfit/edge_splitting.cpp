@@ -149,34 +149,41 @@ class face_splitter {
     return isNarrow && isClosedEdgeCurve(record) ? width / 20 : m_tolerance;
   }
 
-  // An edge that hovers above the surface passes the seam at that height. A polyline does between
-  // its corners, so the places keep clear of knots.
-  double heightAbovePatch(const b_spline_curve& edgeCurve) const {
+  // An edge that hovers above the surface passes the seam at that height. Each chord of a polyline
+  // has a height of its own, so only spans that come near the seam count.
+  double heightAtSeam(const nq_curve* seam, const b_spline_curve& edgeCurve, double farOff) const {
     const nqCompactSpline& spline = edgeCurve.getSpline();
     double height = 0;
-    for (double share : {0.1, 0.37, 0.63, 0.9}) {
-      const int span = int(share * spline.n);
-      const double inside = std::lerp(0.25, 0.75, share * spline.n - span);
-      const Point p =
-          edgeCurve.evalPoint(std::lerp(spline.knots[span], spline.knots[span + 1], inside));
-      double u, v;
-      if (m_info.surface->project(p, u, v))
-        height = std::max(height, distance(p, m_info.surface->evalPoint(u, v)));
+    for (int i = 0; i < spline.n; ++i) {
+      const auto at = [&](double share) {
+        return edgeCurve.evalPoint(std::lerp(spline.knots[i], spline.knots[i + 1], share));
+      };
+      const Point middle = at(0.5);
+      const double reach = std::max(distance(at(0), middle), distance(at(1), middle)) + farOff;
+      if (distanceToCurve(middle, seam) > reach) continue;
+      for (double share : {0.2, 0.5, 0.8}) {
+        const Point p = at(share);
+        double u, v;
+        if (m_info.surface->project(p, u, v))
+          height = std::max(height, distance(p, m_info.surface->evalPoint(u, v)));
+      }
     }
     return height;
   }
 
+  static double distanceToCurve(const Point& p, const nq_curve* curve) {
+    Point foot;
+    double t;
+    if (!nq_cls_pt_crv(curve, &p.x, &t)) return HUGE_VAL;
+    krNQ::evaluate(curve, t, foot);
+    return distance(p, foot);
+  }
+
   static bool curveLiesOnCurve(const nq_curve* seam, const b_spline_curve& edgeCurve, double from,
                                double to, double tolerance) {
-    for (double share : {0.5, 0.25, 0.75, 0.0, 1.0}) {
-      const Point p = edgeCurve.evalPoint(std::lerp(from, to, share));
-      Point foot;
-      double t;
-      if (!nq_cls_pt_crv(seam, &p.x, &t)) return false;
-      krNQ::evaluate(seam, t, foot);
-      if (distance(p, foot) > tolerance) return false;
-    }
-    return true;
+    return std::ranges::all_of(std::array{0.5, 0.25, 0.75, 0.0, 1.0}, [&](double share) {
+      return distanceToCurve(edgeCurve.evalPoint(std::lerp(from, to, share)), seam) <= tolerance;
+    });
   }
 
   void splitEdgeAtSeam(nq_curve* seam, edge_info* record) {
@@ -184,12 +191,12 @@ class face_splitter {
     const krNQ::OwnedCurve crossing(nq_crv_bs(whole->getSpline().toNQ()));
     const double farOff = m_info.size / 100;  // no edge that belongs to the face hovers higher
     if (!crossing || !nq_box_Xover(nq_box(seam), nq_box(crossing), farOff + m_tolerance, 3)) return;
-    const double height = heightAbovePatch(*whole);
+    const double height = heightAtSeam(seam, *whole, farOff);
     const auto [from, to] = whole->domain().getRange();
     if (curveLiesOnCurve(seam, *whole, from, to, m_leastPiece + height)) return;
 
     const double reach = reachOf(*record), beside = std::min(m_leastPiece, reach) + height;
-    nq_ccxh* hits = nq_bld_ccxh_eps(seam, crossing, reach + 3 * height, 0);
+    nq_ccxh* hits = nq_bld_ccxh_eps(seam, crossing, reach + 1.5 * height, 0);
     nq_x_crv_crv_eps(hits);
     nq_clean_Hcc_eps1(hits);
     nq_clean_Hcc_eps2(hits);

@@ -1,10 +1,11 @@
 // The copy is made whole first. Its vertices that came too close to the surface move to the nearest
 // places that keep the distance: on sharp edges, where they become few. In walls too thin for that
 // they go, each one as in a reduction: edges are swapped away until three are left. That leaves
-// folds, whose vertices follow as far as they can; the others are unfolded. Where triangles then
-// lead far away from the surface, as across a hollow, all is done again with some copies kept in
-// the middle of the wall. The dear parts are one search for the closest vertex for each copy, and
-// some for the closest point for each one that was too close.
+// folds, whose vertices follow as far as they can; the others are unfolded, and edges swapped that
+// reach across the new sharp ones. Where triangles then lead far away from the surface, as across a
+// hollow, all is done again with some copies kept in the middle of the wall. The dear parts are one
+// search for the closest vertex for each copy, and some for the closest point for each one that was
+// too close.
 
 #include "geometry/mesh/editing/MeshOffset.h"
 
@@ -41,9 +42,13 @@ using krLinear::Normal;
 using krLinear::Point;
 using krLinear::Vector;
 
+Normal normalOf(TopoMeshVertex a, TopoMeshVertex b, TopoMeshVertex c,
+                bool defaultWhenDegenerate = true) {
+  return triNormal(a.point(), b.point(), c.point(), defaultWhenDegenerate);
+}
 Normal normalOf(TopoMeshEdge e, bool defaultWhenDegenerate = true) {
-  return triNormal(e.firstVertex().point(), e.secondVertex().point(),
-                   e.next().secondVertex().point(), defaultWhenDegenerate);
+  return normalOf(e.firstVertex(), e.secondVertex(), e.next().secondVertex(),
+                  defaultWhenDegenerate);
 }
 
 // Where the copy of a vertex goes: against the vector, which is in distances. The normal is the
@@ -442,6 +447,7 @@ class OffsetBuilder {
     const bool isChanged = remove(close) || m_isSettled.numSet() > 0;
     m_isLeaving.clearBits();
     if (isChanged) removeFolds();
+    straighten();
   }
 
   // Takes out copies in folds, or unfolds them. Around what that changes there may be new ones.
@@ -461,6 +467,27 @@ class OffsetBuilder {
       }
     }
   }
+
+  // Where sides of the copy meet at a new edge, triangles reach across it like the teeth of a saw.
+  // Swaps their long edges for shorter ones that lie along it.
+  void straighten() {
+    constexpr double kSharp = -0.3;  // more than a right angle, which offsets of boxes have
+    const auto isStraighter = [&](TopoMeshVertex a, TopoMeshVertex b, TopoMeshVertex c,
+                                  TopoMeshVertex d) {
+      const double bend = normalOf(a, b, c) * normalOf(b, a, d);
+      return bend < kSharp && bend < normalOf(d, c, a) * normalOf(c, d, b) &&
+             foldGain(a, b, c, d) >= 0;
+    };
+    for (int v = 0; v < m_numVertices; ++v) m_isBesideChange.setBit(v);
+    while (m_isBesideChange.numSet() > 0) {
+      const BitVector isBeside = m_isBesideChange;
+      m_isBesideChange.clearBits();
+      for (int v = 0; v < m_numVertices; ++v) {
+        if (m_copies[v] && isBeside.isBitSet(v)) swapAround(v, isStraighter);
+      }
+    }
+  }
+
   void noteChange(TopoMeshVertex v) {
     if (isCopy(v)) m_isBesideChange.setBit(originalOf(v));
   }
@@ -536,10 +563,27 @@ class OffsetBuilder {
     return gain;
   }
 
-  // Some copies in folds can't go. Swaps edges around such a one for shorter ones if less is folded
-  // then, or else contracts one of its edges. No swap may lead far away from the surface: what
-  // hangs across a hollow would cut off walls beside it before it is found.
+  // How much less is folded when the edge between a and b is swapped for the one between the other
+  // corners of its triangles, c on the left and d on the right.
+  double foldGain(TopoMeshVertex a, TopoMeshVertex b, TopoMeshVertex c, TopoMeshVertex d) const {
+    return foldOf(a, b, c) + foldOf(b, a, d) - foldOf(d, c, a) - foldOf(c, d, b);
+  }
+
+  // Some copies in folds can't go. Swaps edges around such a one if less is folded then, or else
+  // contracts one of its edges.
   void unfold(int v) {
+    constexpr double kLongest = 1.5;  // at 0.5 twice the folds stay; with none some lead far away
+    const auto isLessFolded = [&](TopoMeshVertex a, TopoMeshVertex b, TopoMeshVertex c,
+                                  TopoMeshVertex d) { return foldGain(a, b, c, d) > leastFold(); };
+    if (!swapAround(v, isLessFolded)) contract(v, kLongest * std::abs(m_distance), leastFold());
+  }
+
+  // Swaps edges around a copy for shorter ones that are better, and returns whether there were any.
+  // As all get shorter, this comes to an end.
+  // No swap may lead far away from the surface: what hangs across a hollow would cut off walls
+  // beside it before it is found.
+  template <class IsBetter>
+  bool swapAround(int v, const IsBetter& isBetter) {
     kr::vector<TopoMeshEdge> edges;
     for (TopoMeshEdgeVertexIterator it(m_copies[v]); it.valid(); it.next()) {
       edges.append(it.edge());
@@ -550,15 +594,14 @@ class OffsetBuilder {
       if (!e.twin() || isWall(e) || isWall(e.twin())) continue;
       const TopoMeshVertex a = e.firstVertex(), b = e.secondVertex();
       const TopoMeshVertex c = e.prev().firstVertex(), d = e.twin().prev().firstVertex();
-      if (distance2(c.point(), d.point()) > distance2(a.point(), b.point())) continue;
-      const double gain = foldOf(a, b, c) + foldOf(b, a, d) - foldOf(d, c, a) - foldOf(c, d, b);
-      if (!(gain > leastFold()) || isStray({d, c, a}) || isStray({c, d, b})) continue;
-      if (!m_mesh->swapEdge(e)) continue;
+      if (distance2(c.point(), d.point()) >= distance2(a.point(), b.point())) continue;
+      if (!isBetter(a, b, c, d)) continue;
+      m_surroundings.prepare();
+      if (isStray({d, c, a}) || isStray({c, d, b}) || !m_mesh->swapEdge(e)) continue;
       isChanged = true;
       for (const TopoMeshVertex corner : {a, b, c, d}) noteChange(corner);
     }
-    constexpr double kLongest = 1.5;  // at 0.5 twice the folds stay; with none some lead far away
-    if (!isChanged) contract(v, kLongest * std::abs(m_distance), leastFold());
+    return isChanged;
   }
 
   bool isGone(int v) const { return !m_copies[v] && base(v).edge(); }

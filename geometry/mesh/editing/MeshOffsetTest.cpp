@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "geometry/mesh/TestMeshes.h"
+#include "geometry/mesh/connectivity/MeshAdjacency.h"
 #include "geometry/mesh/connectivity/MeshPlaces.h"
 #include "geometry/mesh/editing/MeshOffset.h"
 #include "geometry/mesh/elements/MeshCache.h"
@@ -129,6 +130,29 @@ TEST_F(MeshOffsetTest, LeavesHardlyAnyFoldsInValleys) {
     numFolded += meshTriNormal(below->getVerticesRaw(), corners.vertices).z > 0;
   }
   EXPECT_LE(numFolded, 5);
+}
+
+// The copy has sharp edges there, along which its own must lie: no triangle may face against all of
+// its neighbours.
+TEST_F(MeshOffsetTest, HasStraightEdgesBelowRidges) {
+  m_mesh = test::makeSheet(60);
+  for (int v = 0; v < m_mesh.getNumVertices(); ++v) {
+    MeshVertex& p = m_mesh.getVertices()[v];
+    p.z = 3 * std::sin(0.5f * p.x) * std::cos(0.35f * p.y);
+  }
+  const std::unique_ptr<CompactMesh> below(offset(2).calculate(false));
+  MeshTriAdjTris neighbours;
+  meshTriAdjTris(*below, neighbours);
+  const auto normalOf = [&](int t) {
+    return meshTriNormal(below->getVerticesRaw(), below->getTriangles()[t].vertices);
+  };
+  int numTeeth = 0;
+  for (int t = 0; t < below->getNumTriangles(); ++t) {
+    const std::span beside(neighbours.triIndices(t), neighbours.numTris(t));
+    numTeeth +=
+        std::ranges::all_of(beside, [&](int b) { return normalOf(b) * normalOf(t) < -0.2; });
+  }
+  EXPECT_EQ(numTeeth, 0);
 }
 
 // Copies near the sharp rim come too close. They meet on a new rim, without folds beside it.

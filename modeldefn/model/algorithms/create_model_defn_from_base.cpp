@@ -284,15 +284,18 @@ void create_model_defn_from_base::visitNull(scene_null* node) {
 }
 
 bool create_model_defn_from_base::preExternalModel(scene_external_model* node) {
-  external_shape* const original = node->getExternalShape();
-  if (!original) return false;
+  visitExternalShape(node, node->getExternalShape());
+  return false;
+}
+
+void create_model_defn_from_base::visitExternalShape(scene_node* node, external_shape* original) {
+  if (!original) return;
   visitLeaf(node, [&] {
     external_shape*& known = m_externalShapes[original];
     const kr::Reference copy = known ? kr::Reference(known) : original->copyFor(m_model.get());
     known = copy.get();
     return new hierarchical_external_model(copy);
   });
-  return false;
 }
 
 bool create_model_defn_from_base::visitBrep(scene_brep* node) {
@@ -307,7 +310,12 @@ bool create_model_defn_from_base::visitBrep(scene_brep* node) {
 bool create_model_defn_from_base::preNodeGroup(scene_node_group* node) { return openGroup(node); }
 bool create_model_defn_from_base::preNodeSwitch(scene_node_switch* node) { return openGroup(node); }
 bool create_model_defn_from_base::preNodeReference(scene_node_reference* node) {
-  return openGroup(node);
+  scene_node* const item = node->getItem();
+  if (!item || typeid(*item) != typeid(scene_external_model) || !repeats(*item, *node) ||
+      !m_survey->lookAlike(*item, *node))
+    return openGroup(node);
+  visitExternalShape(node, static_cast<scene_external_model*>(item)->getExternalShape());
+  return false;
 }
 
 bool create_model_defn_from_base::preNodeTransform(scene_node_transform* node) {
@@ -356,21 +364,26 @@ void create_model_defn_from_base::closeGroup() {
   addGeometry(child.node, item);
 }
 
-// A graph has a group for the shape of each part. It becomes that shape again, or each way there
-// and back would add a level. A shape holds no item twice, though.
+// A shape holds no item twice.
 bool create_model_defn_from_base::isOwnGroupOfPart(const Group& child) const {
   const scene_node_part* const part = m_groups.back().part;
   const scene_node& node = *child.node;
   if (!part ||
-      (typeid(node) != typeid(scene_node_group) && typeid(node) != typeid(scene_node_reference)))
-    return false;
-  if (m_survey->getOwnLayer(&node) >= 0 || m_survey->isAlwaysHidden(&node) ||
-      m_survey->isHiddenHereOnly(&node))
-    return false;
-  if (node.getName() && (!part->getName() || *node.getName() != part->getName()->asIString()))
+      (typeid(node) != typeid(scene_node_group) && typeid(node) != typeid(scene_node_reference)) ||
+      !repeats(node, *part))
     return false;
   const std::span<const Item> items = itemsOf(child);
   return std::set(items.begin(), items.end()).size() == items.size();
+}
+
+// A graph has two nodes, one in the other, for a part and for an item that shows an external model:
+// the inner one is that of the shape. If it says no more than the outer one, both become one thing
+// again, or each way there and back would add a level.
+bool create_model_defn_from_base::repeats(const scene_node& inner, const scene_node& outer) const {
+  return m_survey->getOwnLayer(&inner) < 0 && !m_survey->isAlwaysHidden(&inner) &&
+         !m_survey->isHiddenHereOnly(&inner) &&
+         (!inner.getName() ||
+          (outer.getName() && *inner.getName() == outer.getName()->asIString()));
 }
 
 // A transform node and the group in it that show one entity become one group.
@@ -470,7 +483,8 @@ void create_model_defn_from_base::createProduct(const scene_node_part& node,
   const kr::Reference system = new identifier(m_systemName);
   kr::Reference<product_origin> origin;
   if (before && before->getProductOrigin())
-    origin = new product_origin_modification(system, before->getProductOrigin());
+    origin = new product_origin_modification(system,
+                                             originalOf(before->getProductOrigin(), m_systemName));
   else
     origin = new product_origin_system(system);
 

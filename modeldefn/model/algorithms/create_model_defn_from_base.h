@@ -25,8 +25,10 @@ class representation_map;
 // as a whole has a style, which wins over those of its shapes. Where some shapes in it look
 // otherwise than in the others, or are hidden, it is built anew, so a part may become several
 // products. Rules that override looks become part of the styles; in a model that shows external
-// ones they go along as rules. Disabled choices and what lies outside all parts are left out. An
-// object serves one run, during which nothing else may use the source.
+// ones they go along as rules. Disabled choices and what lies outside all parts are left out.
+//
+// A model that is made editable and saved again and again keeps its tree; only the first time may
+// add groups. An object serves one run, during which nothing else may use the source.
 class create_model_defn_from_base : public scene_graph_traversal {
  public:
   // All three are borrowed. The system's name goes into the origins of the products.
@@ -97,6 +99,7 @@ class create_model_defn_from_base : public scene_graph_traversal {
   bool openGroup(scene_node* node);
   void closeGroup();
   bool isOwnGroupOfPart(const Group& child) const;
+  bool repeats(const scene_node& inner, const scene_node& outer) const;
   Group popGroup();
   std::span<const Item> itemsOf(const Group& closed) const;
   std::span<Instance> instancesOf(const Group& closed);
@@ -106,6 +109,7 @@ class create_model_defn_from_base : public scene_graph_traversal {
 
   template <class Create>
   void visitLeaf(scene_node* node, Create create);
+  void visitExternalShape(scene_node* node, external_shape* original);
   void addGeometry(const scene_node* node, const Item& item);
   void associateNodeAndEntity(const scene_node* node, entity* made, bool withStyles);
   void present(entity* made, int layer, bool hidden, const scene_node* looks);

@@ -224,17 +224,55 @@ TEST(DefinitionRoundTrip, ColoursAreThoseOfWhatIsSeen) {
   }
 }
 
-TEST(DefinitionRoundTrip, ThereAndBackAddsNoLevels) {
-  TestDefinition d;
-  auto* const bolt = d.product({pointLeaf("bolt")});
-  auto* const pair = d.product({pointLeaf("a"), groupOf({pointLeaf("b"), pointLeaf("c")})});
-  d.instance(pair, bolt, shift(1));
-  d.owner->sceneGraph.required(false);
-  const size_t numNodes = nodesOf<scene_node>(*d.owner).size();
-  kr::Reference<model> made = d.owner;
-  for (int round = 0; round < 3; ++round) made = definitionOf(*savedAndRead(*made));
-  EXPECT_EQ(visiblePoints(*made), visiblePoints(*d.owner));
-  EXPECT_EQ(nodesOf<scene_node>(*made).size(), numNodes);
+// A line for each external model: the nearest name, and how it looks there.
+Lines externalModelsIn(model& shown) {
+  struct Lister : scene_graph_traversal {
+    explicit Lister(const scene_graph* graph) : scene_graph_traversal(graph) { traverse(); }
+    bool preExternalModel(scene_external_model* node) override {
+      const scene_graph_traversal_path* named = getPath();
+      while (!named->getNode()->getName()) named = named->getPrev();
+      lines.push_back(std::string(named->getNode()->getName()->asUTF8()) +
+                      (node->getVisible() ? "" : " hidden") +
+                      (redOf(node->getSurfaceStyle(true)) > 0 ? " red" : "") +
+                      (getPath()->getLayer() ? " on layer" : ""));
+      return false;
+    }
+    Lines lines;
+  };
+  shown.sceneGraph.required(false);
+  return Lister(shown.sceneGraph.getGraph()).lines;
+}
+
+TEST(DefinitionRoundTrip, ThereAndBackAddsNothing) {
+  for (const int ownLook : {0, 1, 2, 3}) {  // of an external shape, apart from the item with it
+    TestDefinition d;
+    auto* const bolt = d.product({pointLeaf("bolt")});
+    std::vector<kr::Reference<hierarchical_item>> wheels;
+    for (const char* const name : {"front", "rear", "spare"}) {
+      wheels.push_back(new hierarchical_external_model(
+          new external_shape(d.owner.get(), new label("wheel.tpf"))));
+      wheels.back()->setName(new label(name));
+    }
+    auto* const pair = d.product({pointLeaf("a"), groupOf({pointLeaf("b"), pointLeaf("c")}),
+                                  wheels[0], groupOf({wheels[1]}, shift(2)), wheels[2]});
+    d.instance(pair, bolt, shift(1));
+    d.style(wheels[0].get(), painted(0.5));
+    d.layer("A", {wheels[1].get()});
+    entity* const shape = dynamic_cast<hierarchical_external_model&>(*wheels[2]).getExternalModel();
+    if (ownLook == 1) d.style(shape)->setVisible(false);
+    if (ownLook == 2) d.style(shape, painted(0.5));
+    if (ownLook == 3) d.layer("B", {shape});
+
+    const char* const spares[] = {"spare", "spare hidden", "spare red", "spare on layer"};
+    const Lines expected{"front red", "rear on layer", spares[ownLook]};
+    EXPECT_EQ(externalModelsIn(*d.owner), expected);
+    const size_t numNodes = nodesOf<scene_node>(*d.owner).size();
+    kr::Reference<model> made = d.owner;
+    for (int round = 0; round < 3; ++round) made = definitionOf(*savedAndRead(*made));
+    EXPECT_EQ(visiblePoints(*made), visiblePoints(*d.owner));
+    EXPECT_EQ(externalModelsIn(*made), expected);
+    EXPECT_EQ(nodesOf<scene_node>(*made).size(), numNodes + (ownLook > 0));
+  }
 }
 
 TEST(DefinitionRoundTrip, NoPartsGiveNoModel) {

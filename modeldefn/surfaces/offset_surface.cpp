@@ -109,7 +109,7 @@ void offset_surface::projectBeyondFold(const Point& p, double& u, double& v) con
 }
 
 bool offset_surface::fitSurface(surface_fitter& fitter) const {
-  // The offset has no weights in any case, and an exact basis has the better normals.
+  // An exact basis has the better normals, and its offset needs no weights where none are allowed.
   const kr::Reference table = new tolerance_table(*fitter.getToleranceTable());
   table->setAllowRationalCurves(true);
   table->setAllowRationalSurfaces(true);
@@ -126,7 +126,8 @@ bool offset_surface::fitSurface(surface_fitter& fitter) const {
       m_distance->eval() * (runsAgainst(krNQ::nqCompactSurface(patch), *m_basis) ? -1 : 1);
   int missed = 0;
   const krNQ::OwnedSurface offset(
-      nq_srf_offset(patch, distance, fitter.getFitTolerance() * (exact ? 1 : 0.5), 0, &missed));
+      nq_srf_offset(patch, distance, fitter.getFitTolerance() * (exact ? 1 : 0.5),
+                    !fitter.getToleranceTable()->getAllowRationalSurfaces(), &missed));
   return !missed && addPatchAsAllowed(fitter, offset, false);
 }
 

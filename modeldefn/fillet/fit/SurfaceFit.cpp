@@ -92,6 +92,7 @@ class SurfaceFit {
         (fitJoinedPieces(corner == kTube ? 0 : worst) || corner == kTube))
       return false;
     if (fit.spline) {
+      if (isRingWithin(1)) closeRing(fit.spline);
       zs_msf_fit_update_devs(m_header, m_sections, fit);
       if (nq_surface* srf = zs_msf_fit_bs_to_srf(m_header, fit.spline))
         m_header->filSrf = nq_bld_srfl(srf);
@@ -452,12 +453,17 @@ class SurfaceFit {
   std::vector<double> cornersOfRail() const { return jointsOfRail(true); }
   bool railHasCorner() const { return !cornersOfRail().empty(); }
 
+  // Whether the fillet comes back to its start, but for so many tolerances.
+  bool isRingWithin(double gap) const {
+    return zs_msf_q_closed(m_header) == 3 &&
+           zs_msf_fit_xse_dist(m_sections.vectors.front(), m_sections.vectors.back(),
+                               m_sections.nd) <= gap * m_header->dist_tol;
+  }
+
   // A fillet along one rail may also close at a corner. Nothing does that covers only a part of its
   // rail.
   bool isClosed() const {
-    if (zs_msf_q_closed(m_header) == 3)
-      return zs_msf_fit_xse_dist(m_sections.vectors.front(), m_sections.vectors.back(),
-                                 m_sections.nd) <= kClosedGap * m_header->dist_tol;
+    if (zs_msf_q_closed(m_header) == 3) return isRingWithin(kClosedGap);
     const zs_msf_xsection_ring* sections = m_header->xsections;
     const zs_msf_freeRail* rail = singleRail();
     const auto joint = rail ? jointBehind(rail, rail->first(0)->prev) : std::nullopt;
@@ -513,6 +519,15 @@ class SurfaceFit {
   void dropFit() {
     dropSurfaces(m_header);
     std::ranges::fill(m_header->max_dev, -1);
+  }
+
+  // A side with a slight crease at its seam has other contacts on either side of that. They meet
+  // half way, which keeps them within the tolerance.
+  static void closeRing(nq_spline* ring) {
+    nq_cnd *first = ring->first, *last = nq_cnd_bs_right(ring);
+    nq_V_mid(first->crd, last->crd, first->crd, ring->dim);
+    nq_V_copy(first->crd, last->crd, ring->dim);
+    nq_boxdel(ring);
   }
 
   // False when a tube is too short for its mitre.

@@ -47,6 +47,25 @@ TEST(RollingFillet, PlaneAndCylinderGiveATorus) {
   EXPECT_TRUE(near(c.at(0, 0.5), c.at(1, 0.5), kTol));
 }
 
+// An approximated tube has creases of a hundredth of a degree, one of them at its seam. Between its
+// parts the ball leaves the one before it reaches the other.
+TEST(RollingFillet, RollsOverCreasesThatHardlyShow) {
+  const double fromCreaseToCrease[] = {0.25, 0.75};
+  for (double radius : {0.5, 3.0}) {
+    Corner c = boss(), pushed;
+    const nq_surface* wall = static_cast<const nq_face*>(+c.owned[1])->srf;
+    pushed.add(0, c.owned[0].release());
+    pushed.add(1, nq_srf_offset(wall, 0.5, kTol, true, nullptr));
+    RollingInput in = pushed.input(radius);
+    ASSERT_EQ(pushed.roll(in), 1) << radius;
+    EXPECT_EQ(pushed.fillet()->formu, 1);
+    EXPECT_LT(measure(pushed.header.get(), radius).gap(), 2 * kTol);
+    in.clip = 1;
+    in.clip_range = fromCreaseToCrease;
+    EXPECT_EQ(pushed.roll(in), 1) << radius;
+  }
+}
+
 TEST(RollingFillet, EverySectionKindOnCurvedSidesOfSeveralSurfaces) {
   struct Kind {
     int type, mode = 0, mode_opt = 0;

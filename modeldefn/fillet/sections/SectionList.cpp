@@ -28,6 +28,20 @@ constexpr int kGreatestDepth = 7;        // 255 sections in one of the first gap
 constexpr double kShortGap = 0.002;      // of the length: never too long for the fillet's width
 constexpr double kLeastClipped = 0.001;  // of the rail
 
+// The section at u. Where a side has a slight crease, a ball that leaves the one part may not touch
+// the next yet. So the fillet may have none just there, and then it is the one right beside it,
+// less than `most` away, if there are some on both sides.
+OwnedSection sectionNear(zs_msf_header* header, double u, double most,
+                         const zs_msf_xsection* before = nullptr,
+                         const zs_msf_xsection* behind = nullptr) {
+  OwnedSection x = sectionAt(header, u, before, behind);
+  const double r = header->xsections->first->r;
+  const double leap = std::max(header->dist_tol, r * std::sin(header->angle_tol));
+  if (x || header->rail_mode != kCentreRail || !(leap < most)) return x;
+  x = sectionAt(header, u - leap, before, behind);
+  return x && sectionAt(header, u + leap, before, behind) ? std::move(x) : OwnedSection();
+}
+
 // ---- The ends
 
 class EndSearch {
@@ -106,7 +120,7 @@ void clipEnds(zs_msf_header* header) {
   for (int end : {0, 1}) {
     const double fraction = header->clip_range[end], cut = end ? 1 - fraction : fraction;
     if ((ring ? std::abs(cut) : cut) <= kLeastClipped) continue;
-    const OwnedSection x = sectionAt(header, full.at(fraction));
+    const OwnedSection x = sectionNear(header, full.at(fraction), full.length());
     header->xsections->has_hole |= !x;
     if (!x) continue;
     x->next = x->prev = ends[!end];
@@ -270,7 +284,7 @@ class Densifier {
   bool zs_msf_xse_bisect(zs_msf_xsection* a, int depth, const Lines* parentSag) {
     if (depth > m_maxDepth) return true;
     const zs_msf_xsection* b = a->next;
-    OwnedSection middle = sectionAt(m_header, (a->u + b->u) / 2, a, b);
+    OwnedSection middle = sectionNear(m_header, (a->u + b->u) / 2, (b->u - a->u) / 4, a, b);
     if (!middle) {
       // One that is longer than the fillet is wide is not bridged.
       const double longest = a->r > 0 ? std::min(m_shortGap, a->r) : m_shortGap;

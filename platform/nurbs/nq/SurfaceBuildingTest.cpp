@@ -209,6 +209,32 @@ TEST(SurfaceBuilding, OffsetsWithinTolerance) {
   }
 }
 
+// Also its seam stays smooth then.
+TEST(SurfaceBuilding, OffsetsOfRoundShapesAreExact) {
+  const double A[3] = {5, 0, 0}, B[3] = {5, 0, 9}, C[3] = {8, 0, 9};
+  const auto turned = [&](const double* from, const double* to) {
+    const Spline line(nq_bs_line_2pt(from, to, 3));
+    return nq_srf_rev_seg_fit(line, O, Z, 0, 2 * pi, 0, 0, nullptr);
+  };
+  const Surface shapes[] = {Surface(turned(A, B)), Surface(turned(A, C)),
+                            Surface(nq_srf_sph(O, 5, nullptr)),
+                            Surface(nq_srf_tor(O, Z, 5, 2, nullptr)), Surface(nq_srf_pln(O, A, B))};
+  for (const Surface& s : shapes) {
+    const Surface pushed(nq_srf_offset(s, 0.7, 1e-3, 0, nullptr));
+    EXPECT_EQ(pushed->nsu * pushed->nsv, s->nsu * s->nsv);
+    double d[4], P[3], Q[3], N[3], M[3];
+    nq_domain(s, d);
+    for (double f : {0.0, 0.03, 0.2, 0.61, 0.9})
+      for (double g : {0.02, 0.33, 0.85, 1.0}) {
+        const double u = std::lerp(d[0], d[2], g), v = std::lerp(d[1], d[3], f);
+        nq_eval2_0normal(u, v, s, 1, P, N);
+        nq_eval2_0normal(u, v, pushed, 1, Q, M);
+        nq_V_peq(0.7, N, P, 3);
+        EXPECT_LT(nq_v_dist(P, Q, 3) + nq_v_dist(M, N, 3), 1e-12);
+      }
+  }
+}
+
 TEST(SurfaceBuilding, StripBeyondAnEdge) {
   for (int rat : {0, 1})
     for (int edge : {1, 3}) {

@@ -34,6 +34,9 @@ struct Axis {
   void update() {
     b = SplineArrays{1, deg, 0, 0, 0, nqi::clampedKnots(deg, runs), {}};
     b.n = int(b.t.size()) - 2 * deg + 1;
+    place();
+  }
+  void place() {
     at.assign(b.points(), 0);
     for (int i = 0; i < b.points(); ++i)
       for (int k = 0; k < deg; ++k) at[i] += b.t[i + k] / deg;
@@ -79,9 +82,67 @@ bool refine(Axis& axis, const std::vector<double>& gaps, double tol) {
   return true;
 }
 
+// Gives the net the control points with which its surface goes through point(u, v) wherever both
+// axes interpolate. Its weights stay.
+template <class Point>
+void interpolate(const Axis& u, const Axis& v, const Point& point, SurfaceArrays& net) {
+  const int nu = u.b.points(), nv = v.b.points();
+  const Eigen::MatrixXd Nu = u.collocation(), Nv = v.collocation();
+  const Eigen::PartialPivLU<Eigen::MatrixXd> solveU(Nu), solveV(Nv);
+  Eigen::MatrixXd weights = Eigen::MatrixXd::Ones(nu, nv);
+  if (net.rat) {
+    for (int i = 0; i < nu; ++i)
+      for (int j = 0; j < nv; ++j) weights(i, j) = net.point(i, j)[3];
+    weights = Nu * weights * Nv.transpose();
+  }
+  Eigen::MatrixXd values[3] = {Eigen::MatrixXd(nu, nv), Eigen::MatrixXd(nu, nv),
+                               Eigen::MatrixXd(nu, nv)};
+  for (int i = 0; i < nu; ++i)
+    for (int j = 0; j < nv; ++j) {
+      double P[3];
+      point(u.at[i], v.at[j], P);
+      for (int c = 0; c < 3; ++c) values[c](i, j) = weights(i, j) * P[c];
+    }
+  for (int c = 0; c < 3; ++c) {
+    const Eigen::MatrixXd along = solveU.solve(values[c]);
+    const Eigen::MatrixXd all = solveV.solve(along.transpose());
+    for (int i = 0; i < nu; ++i)
+      for (int j = 0; j < nv; ++j) net.point(i, j)[c] = all(j, i);
+  }
+}
+
+// The offset over the surface's own knots and weights, if it is exact there: for planes, cylinders,
+// cones, spheres and tori. Else null.
+template <class Point>
+nq_surface* offsetOverOwnNet(SurfaceArrays net, const Point& point) {
+  Axis axes[2];
+  for (int dir : {0, 1}) {
+    const SplineArrays lines = net.along(dir);
+    if (!nqi::clamped(lines, false) || !nqi::clamped(lines, true)) return nullptr;
+    axes[dir].deg = lines.deg;
+    axes[dir].b = SplineArrays{1, lines.deg, lines.n, 0, 0, lines.t, {}};
+    axes[dir].place();
+  }
+  interpolate(axes[0], axes[1], point, net);
+  nq_surface* result = nqi::make(net);
+  const double rounding = 1e-3 * NQ_tol_dist;
+  for (const Axis::Check& a : axes[0].checks)
+    for (const Axis::Check& b : axes[1].checks) {
+      double P[3], Q[3];
+      point(a.t, b.t, P);
+      nq_eval2_0(a.t, b.t, result, Q);
+      if (nq_v_dist(P, Q, 3) <= rounding) continue;
+      nq_delete(&result);
+      return nullptr;
+    }
+  nq_set_formuv(result);
+  nq_set_poleuv(result);
+  return result;
+}
+
 }  // namespace
 
-nq_surface* nq_srf_offset(const nq_surface* s, double d, double tol, int, int* err) {
+nq_surface* nq_srf_offset(const nq_surface* s, double d, double tol, int polynomial, int* err) {
   if (err) *err = 1;
   double domain[4];
   if (nq_domain(s, domain) != 0 || s->dim != 3 || !std::isfinite(d) ||
@@ -94,31 +155,21 @@ nq_surface* nq_srf_offset(const nq_surface* s, double d, double tol, int, int* e
     nq_V_peq(d, N, P, 3);
   };
   const SurfaceArrays net = nqi::load(s);
+  if (!polynomial || !net.rat)
+    if (nq_surface* exact = offsetOverOwnNet(net, point)) {
+      if (err) *err = 0;
+      return exact;
+    }
   Axis u = axisOf(net.along(0)), v = axisOf(net.along(1));
   nq_surface* result = nullptr;
   for (int round = 0; round < 8; ++round) {
-    const int nu = u.b.points(), nv = v.b.points();
     SurfaceArrays fit;
     fit.dim = 3;
     fit.deg[0] = u.deg, fit.deg[1] = v.deg;
     fit.n[0] = u.b.n, fit.n[1] = v.b.n;
     fit.t[0] = u.b.t, fit.t[1] = v.b.t;
-    fit.P.resize(size_t(nu) * nv * 3);
-    const Eigen::PartialPivLU<Eigen::MatrixXd> solveU(u.collocation()), solveV(v.collocation());
-    Eigen::MatrixXd values[3] = {Eigen::MatrixXd(nu, nv), Eigen::MatrixXd(nu, nv),
-                                 Eigen::MatrixXd(nu, nv)};
-    for (int i = 0; i < nu; ++i)
-      for (int j = 0; j < nv; ++j) {
-        double P[3];
-        point(u.at[i], v.at[j], P);
-        for (int c = 0; c < 3; ++c) values[c](i, j) = P[c];
-      }
-    for (int c = 0; c < 3; ++c) {
-      const Eigen::MatrixXd along = solveU.solve(values[c]);
-      const Eigen::MatrixXd all = solveV.solve(along.transpose());
-      for (int i = 0; i < nu; ++i)
-        for (int j = 0; j < nv; ++j) fit.point(i, j)[c] = all(j, i);
-    }
+    fit.P.resize(size_t(u.b.points()) * v.b.points() * 3);
+    interpolate(u, v, point, fit);
     nq_delete(&result);
     result = nqi::make(fit);
 

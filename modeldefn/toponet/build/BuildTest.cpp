@@ -165,6 +165,7 @@ TEST(OffsetEdge, KeepsItsDistanceOnTheSideOfTheCurve) {
       {"line", lineCurve({0, 0, 0}, {10, 0, 0}), false},
       {"parabola", bezierCurve({{0, 0, 0}, {5, 0, 0}, {5, 5, 0}}), true},
       {"large parabola", bezierCurve({{0, 0, 0}, {500, 0, 0}, {500, 500, 0}}), false},
+      {"sagging rope", bezierCurve({{0, 0, 0}, {30, 6, 0.5}, {60, 0, 1}}), false},
       {"arc", circle({0, 3, 0}, 3, 4), false},
       {"periodic", circleCurve(Point::origin, Vector::zAxis, 3), false},
   };
@@ -246,6 +247,13 @@ TEST(OffsetFace, PushesAlongTheFacesOwnNormal) {
 
   offset(addPlate(t, {{9, 0, 0}, {10, 0, 0}, {9, 1, 0}}), 1);  // the first stays as it is
   EXPECT_TRUE(vertexAt(t, {1, 3, -2}));
+}
+
+TEST(OffsetFace, ClothMayBeThinnerThanTheTolerance) {
+  Topology t;
+  OffsetFace(t, tolerances())(addPlate(t, {{0, 0, 0}, {4, 0, 0}, {0, 3, 0}}), 5e-4);
+  EXPECT_TRUE(fitsTogether(t, 1e-9));
+  EXPECT_TRUE(enclosesSolid(t, 12 + 12 * 5e-4, 6 * 5e-4));
 }
 
 TEST(OffsetFace, APlaneStaysOneThoughASideBendsOutOfIt) {

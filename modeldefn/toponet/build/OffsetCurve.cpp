@@ -81,6 +81,8 @@ SplineRef fitOffsetCurve(const SplineRef& curve, const OffsetPoint& offsetAt, bo
   const krNQ::OwnedSpline fit = kernelSpline(curve);
   if (!fit || fit->dim != 3) return {};
   nq_bs_mek(fit, 0);
+  // The tangents at the ends of a curve that leaves its plane need not meet in one control point.
+  if (keepEndTangents && fit->deg == 2 && fit->n == 1) nq_set_deg_bs(fit, 3);
   const krLinear::Range1d domain = domainOf(*curve);
   const krLinear::Vector start = derivativeAt(*curve, domain.min);
   const krLinear::Vector end = derivativeAt(*curve, domain.max);

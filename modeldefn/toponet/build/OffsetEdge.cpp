@@ -36,7 +36,7 @@ void shapeStrip(const OffsetEdgeEditor& strip, const SplineRef& offsetCurve) {
   restartAtVertex(strip.tol(), topology, strip.getInput());
   setCurveWithEndPoints(topology, strip.getOffset(), offsetCurve, strip.getInput().reversed());
   moveToCurveEnds(strip.tol(), topology, strip.getInput());
-  moveToCurveEnds(strip.tol(), topology, strip.getOffset());
+  moveToCurveEnds(Tolerances(), topology, strip.getOffset());  // exactly: it may be a thin strip
   setLineCurve(topology, strip.getWall1());
   setLineCurve(topology, strip.getWall2());
   setRuledSurface(topology, strip.getFace(), strip.getInput());

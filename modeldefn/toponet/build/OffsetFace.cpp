@@ -86,9 +86,9 @@ void OffsetFaceEditor::shape(const PushedFace& pushed) {
     const SplineRef uv = pushed.paramCurveOf(pair.source);
     if (!uv) continue;
     m_topology.setParamCurve(pair.copy, pair.isTurned() ? reversedCopy(uv) : uv);
-    setPositionTolerance(m_tolerances, m_topology,
-                         pair.isTurned() ? pair.copy.v2() : pair.copy.v1(),
-                         pointAt(*surface, uvAt(*uv, domainOf(*uv).min)));
+    // However near its old place: the wall may be thinner than the tolerance.
+    m_topology.setPosition(pair.isTurned() ? pair.copy.v2() : pair.copy.v1(),
+                           pointAt(*surface, uvAt(*uv, domainOf(*uv).min)));
   }
   kr::set<Edge> shaped;  // seams have two coedges, and the sides of walls two walls
   for (const CoedgePair& pair : pairs)

@@ -11,6 +11,9 @@ class CNetBuilder {
   // result into an OwnedNetwork. Null when there is no loop, or a curve is not a sound one in
   // space.
   //
+  // A loop that closes the network from below is a face as well, such as the base of a pyramid. It
+  // is none when curves leave its corners between its sides, within 6 degrees of its plane.
+  //
   // Faces of three and five sides are split into four-sided ones, which ask to be tangent to each
   // other; faces with other numbers of sides stay open. Only what hangs together with the first
   // curve is built. The tolerances of all faces become 0.0001 and 0.001, which suits millimetres;

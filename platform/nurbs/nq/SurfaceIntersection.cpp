@@ -222,7 +222,7 @@ int nq_x_srf_srf_eps(nq_ssxh* h, double tol, int, int, int* err) {
   nq_delete(&h->crvs);
   nq_Hsegs segments{h->s1, h->s2, 0, tol > 0 ? tol : h->eps, 0, nullptr};
   const int status = nq_xss_3cvs(&segments);
-  if (status != 0 && err) *err = status;
+  if (err) *err = status;
   h->crvs = nqi::create<nq_crvl>(NQ_K_CRVL);
   for (nq_xseg* segment : nqi::Ring(segments.first))
     nq_crvl_app_crv(h->crvs, std::exchange(segment->crv, nullptr));

@@ -8,6 +8,10 @@
 // Splines and curves. "New" objects are the caller's, to be freed with nq_delete; builders return
 // null on failure. Unless told otherwise, objects are changed in place and 0 means done. "Eats":
 // the function takes the object over. A parameter without a name is not read: pass 0 or null.
+//
+// An `int* status` tells of a chain of calls whether one failed, so set it to 0 before the first:
+// after a failure, which makes it positive, the next ones may do nothing, and success may leave it
+// as it was. An `int* err` is only written. Both may be null.
 
 // ---- Objects of any kind
 

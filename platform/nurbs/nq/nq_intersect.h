@@ -32,7 +32,10 @@ struct nq_xseg {
 };
 struct nq_Hsegs {
   nq_ob *s0, *s1;
-  double gap, tol;
+  // Pass 0. More makes the search look at places that only come near each other. It finds no more
+  // there, and may take so long that it is given up: then -1, and curves are missing.
+  double gap;
+  double tol;  // of the curves
   int n;
   nq_xseg* first;
 };

@@ -102,15 +102,6 @@ kr::Reference<presentation_layer_assignment> createLayer(const scene_graph_layer
   return layer;
 }
 
-// What the system itself changed before is still a change of the same original. With a record for
-// each time, a file would grow with every saving.
-product_origin* originalOf(product_origin* origin, const char* systemName) {
-  const auto* const change = dynamic_cast<const product_origin_modification*>(origin);
-  if (!change || !change->getOriginal() || !change->getType() || *change->getType() != systemName)
-    return origin;
-  return originalOf(const_cast<product_origin*>(change->getOriginal()), systemName);
-}
-
 void copyName(const label* name, representation_item& item) {
   if (name) item.setName(const_cast<label*>(name));
 }
@@ -492,8 +483,7 @@ void create_model_defn_from_base::createProduct(const scene_node_part& node,
   const kr::Reference system = new identifier(m_systemName);
   kr::Reference<product_origin> origin;
   if (before && before->getProductOrigin())
-    origin = new product_origin_modification(system,
-                                             originalOf(before->getProductOrigin(), m_systemName));
+    origin = new product_origin_modification(system, before->getProductOrigin());
   else
     origin = new product_origin_system(system);
 

@@ -31,8 +31,7 @@ class representation_map;
 // add groups. An object serves one run, during which nothing else may use the source.
 class create_model_defn_from_base : public scene_graph_traversal {
  public:
-  // All three are borrowed. The system's name goes into the origins of the products, once for all
-  // its changes in a row.
+  // All three are borrowed. The system's name goes into the origins of the products.
   create_model_defn_from_base(const char* systemName, model* source, const scene_graph* graph);
   ~create_model_defn_from_base() override;
 

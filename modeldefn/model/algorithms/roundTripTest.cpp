@@ -272,10 +272,6 @@ TEST(DefinitionRoundTrip, ThereAndBackAddsNothing) {
     EXPECT_EQ(visiblePoints(*made), visiblePoints(*d.owner));
     EXPECT_EQ(externalModelsIn(*made), expected);
     EXPECT_EQ(nodesOf<scene_node>(*made).size(), numNodes + (ownLook > 0));
-    const auto* const changed = dynamic_cast<const product_origin_modification*>(
-        nodesOf<scene_node_part>(*made).at(0)->getProductDefinition()->getProductOrigin());
-    ASSERT_TRUE(changed);
-    EXPECT_TRUE(dynamic_cast<const product_origin_system*>(changed->getOriginal()));
   }
 }
 

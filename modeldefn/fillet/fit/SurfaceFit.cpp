@@ -92,7 +92,7 @@ class SurfaceFit {
         (fitJoinedPieces(corner == kTube ? 0 : worst) || corner == kTube))
       return false;
     if (fit.spline) {
-      if (isRingWithin(1)) closeRing(fit.spline);
+      if (isSmoothRing()) closeRing(fit.spline);
       zs_msf_fit_update_devs(m_header, m_sections, fit);
       if (nq_surface* srf = zs_msf_fit_bs_to_srf(m_header, fit.spline))
         m_header->filSrf = nq_bld_srfl(srf);
@@ -453,17 +453,16 @@ class SurfaceFit {
   std::vector<double> cornersOfRail() const { return jointsOfRail(true); }
   bool railHasCorner() const { return !cornersOfRail().empty(); }
 
-  // Whether the fillet comes back to its start, but for so many tolerances.
-  bool isRingWithin(double gap) const {
+  bool isSmoothRing() const {
     return zs_msf_q_closed(m_header) == 3 &&
            zs_msf_fit_xse_dist(m_sections.vectors.front(), m_sections.vectors.back(),
-                               m_sections.nd) <= gap * m_header->dist_tol;
+                               m_sections.nd) <= kClosedGap * m_header->dist_tol;
   }
 
   // A fillet along one rail may also close at a corner. Nothing does that covers only a part of its
   // rail.
   bool isClosed() const {
-    if (zs_msf_q_closed(m_header) == 3) return isRingWithin(kClosedGap);
+    if (zs_msf_q_closed(m_header) == 3) return isSmoothRing();
     const zs_msf_xsection_ring* sections = m_header->xsections;
     const zs_msf_freeRail* rail = singleRail();
     const auto joint = rail ? jointBehind(rail, rail->first(0)->prev) : std::nullopt;
@@ -521,8 +520,8 @@ class SurfaceFit {
     std::ranges::fill(m_header->max_dev, -1);
   }
 
-  // A side with a slight crease at its seam has other contacts on either side of that. They meet
-  // half way, which keeps them within the tolerance.
+  // Where a side has a slight crease at its seam, the ball touches it a little apart before and
+  // behind that. Half way between, the contact is still on the side.
   static void closeRing(nq_spline* ring) {
     nq_cnd *first = ring->first, *last = nq_cnd_bs_right(ring);
     nq_V_mid(first->crd, last->crd, first->crd, ring->dim);

@@ -187,10 +187,14 @@ void cutSurface::findUnresolvedBoundary(Items& cut, const int* triangles, int nu
   };
   if (numTriangles == 0) return;
   const int first = *std::min_element(triangles, triangles + 3L * numTriangles);
-  const int* root = adjacency.triIndices(first);
-  const int numRoot = adjacency.numTris(first);
-  for (int i = 0; i < numRoot; ++i) visited.setBit(root[i]);
-  for (int i = 0; i < numRoot; ++i) visitNeighbours(root[i]);
+  kr::vector<int> root(adjacency.numTris(first));
+  std::copy_n(adjacency.triIndices(first), root.size(), root.begin());
+  const auto isCut = [](int) { return false; };
+  Partitions fans;
+  splitFan(first, triangles, adjacency, isCut, fans);
+  if (fans.size() > 1) root = fans[0];  // holes touch there: only one side, or two trees would grow
+  for (const int t : root) visited.setBit(t);
+  for (const int t : root) visitNeighbours(t);
   for (int i = 0; i < queue.size(); ++i) {
     const itineraryItem item = queue[i];
     if (visited.isBitSet(item.tri)) {

@@ -96,6 +96,14 @@ TEST(CutSurface, AFirstVertexThatNothingUses) {
   expectDisk(mesh);
 }
 
+TEST(CutSurface, HolesThatTouchAtTheFirstVertex) {
+  CompactMesh mesh = torus(5, 4, true);
+  const CompactMesh whole = mesh;
+  mesh.copyTriangles(whole.getNumTriangles() - 2, whole.getTriangles() + 2);
+  cutSurface().makeDisk(mesh);
+  expectDisk(mesh);
+}
+
 TEST(CutSurface, WalksAlongBothSidesOfTheCut) {
   CompactMesh mesh = torus(5, 4, true);
   MeshAdjTris adjacency;

@@ -1,7 +1,10 @@
 // The discrete conformal map of Desbrun, Meyer and Alliez: two vertices of the outer boundary stay,
 // and the others go where the angles change least, which is a linear system with the cotangents of
-// the triangles' angles, u and v coupled at the boundary alone. Holes are filled for it. The system
-// is factored, in about n to the power of 1.5; iterations only polish the result.
+// the triangles' angles, u and v coupled at the boundary alone. The system is factored, in about n
+// to the power of 1.5; iterations only polish the result.
+//
+// Holes are filled for it, or a tube would be pressed flat and a slit could close too far. The fill
+// has the shape that the hole gets when the sheet is unrolled. So it doesn't hinder that.
 
 #include "geometry/mesh/flattening/MeshReparameterize.h"
 
@@ -11,6 +14,7 @@
 #include "geometry/mesh/connectivity/MeshComponents.h"
 #include "geometry/mesh/elements/TriangleEdges.h"
 #include "geometry/mesh/flattening/CutSurface.h"
+#include "geometry/mesh/flattening/SurfaceRim.h"
 #include "geometry/mesh/repair/MeshCompact.h"
 #include "geometry/plane/TriangulatePolygon.h"
 #include "geometry/solve/ConjugateGradient.h"
@@ -27,32 +31,63 @@ using krLinear::Vector;
 
 namespace {
 
-// The share that a triangle has in the two equations of its first corner, in which u and v of the
-// corners come with the cotangents of the opposite angles. What is known goes to the right side.
-void setupTriangle(SparseMatrix& a, NVector& b, const int (&freeIndex)[3], const Point (&p)[3]) {
-  const Vector atJ = cross(p[0] - p[1], p[2] - p[1]), atK = cross(p[0] - p[2], p[1] - p[2]);
-  if (atJ.length() < krLinear::epsilonTol || atK.length() < krLinear::epsilonTol) return;
-  const double cotJ = (p[0] - p[1]) * (p[2] - p[1]) / atJ.length();
-  const double cotK = (p[0] - p[2]) * (p[1] - p[2]) / atK.length();
-  const int r = 2 * freeIndex[0];
-  a.addToElement(r, r, cotJ + cotK);
-  a.addToElement(r + 1, r + 1, cotJ + cotK);
-  const auto addNeighbour = [&](int index, const Point& place, double cot, double sign) {
-    if (index < 0) {
-      b[r] += cot * place.x + sign * place.y;
-      b[r + 1] += cot * place.y - sign * place.x;
+class Equations {
+ public:
+  // The free index is -1 for a vertex whose place is known.
+  Equations(SparseMatrix& a, NVector& b, const Array<int>& freeIndex,
+            const kr::vector<Point>& places)
+      : m_a(a), m_b(b), m_freeIndex(freeIndex), m_places(places) {}
+
+  void add(const shapedTriangle& triangle) {
+    for (int i = 0; i < 3; ++i) {
+      if (m_freeIndex[triangle.corners[i]] >= 0) add(triangle, i);
+    }
+  }
+
+ private:
+  // The share that a triangle has in the two equations of its corner i, in which u and v of the
+  // corners come with the cotangents of the opposite angles. What is known goes to the right side.
+  void add(const shapedTriangle& t, int i) {
+    const int j = nextCorner(i), k = previousCorner(i);
+    const Vector ij = t.shape[i] - t.shape[j], ik = t.shape[i] - t.shape[k],
+                 jk = t.shape[j] - t.shape[k];
+    const double atJ = cross(ij, jk).length(), atK = cross(ik, jk).length();
+    if (atJ < krLinear::epsilonTol || atK < krLinear::epsilonTol) return;
+    const double cotJ = -t.weight * (ij * jk) / atJ, cotK = t.weight * (ik * jk) / atK;
+    const int r = 2 * m_freeIndex[t.corners[i]];
+    m_a.addToElement(r, r, cotJ + cotK);
+    m_a.addToElement(r + 1, r + 1, cotJ + cotK);
+    addNeighbour(r, t.corners[j], cotK, t.weight);
+    addNeighbour(r, t.corners[k], cotJ, -t.weight);
+  }
+
+  void addNeighbour(int r, int vertex, double cot, double exchange) {
+    if (m_freeIndex[vertex] < 0) {
+      const Point& place = m_places[vertex];
+      m_b[r] += cot * place.x + exchange * place.y;
+      m_b[r + 1] += cot * place.y - exchange * place.x;
       return;
     }
-    const int c = 2 * index;
+    const int c = 2 * m_freeIndex[vertex];
     if (std::abs(cot) >= krLinear::epsilonTol) {
-      a.addToElement(r, c, -cot);
-      a.addToElement(r + 1, c + 1, -cot);
+      m_a.addToElement(r, c, -cot);
+      m_a.addToElement(r + 1, c + 1, -cot);
     }
-    a.addToElement(r, c + 1, -sign);
-    a.addToElement(r + 1, c, sign);
-  };
-  addNeighbour(freeIndex[1], p[1], cotK, 1);
-  addNeighbour(freeIndex[2], p[2], cotJ, -1);
+    m_a.addToElement(r, c + 1, -exchange);
+    m_a.addToElement(r + 1, c, exchange);
+  }
+
+  SparseMatrix& m_a;
+  NVector& m_b;
+  const Array<int>& m_freeIndex;
+  const kr::vector<Point>& m_places;
+};
+
+// The height over the longest side, by that side.
+double heightOf(const shapedTriangle& triangle) {
+  const auto& [p, q, r] = triangle.shape;
+  const double side2 = std::max({distance2(p, q), distance2(q, r), distance2(r, p)});
+  return cross(q - p, r - p).length() / side2;
 }
 
 // The triangles on both sides of an edge cancel each other's exchange between u and v. What no
@@ -102,17 +137,6 @@ class FactorPreconditioner : public Preconditioner {
   SparseFactor m_factor;
 };
 
-void triangulateRing(const kr::vector<int>& ring, const MeshVertex* vertices,
-                     kr::vector<MeshTriangle>& triangles) {
-  kr::vector<Point> points;
-  for (const int v : ring) points.append(vertices[v].asPoint());
-  kr::vector<int> corners;
-  triangulatePolygon(points, corners);
-  for (int i = 0; i < corners.size(); i += 3) {
-    triangles.append(MeshTriangle{{ring[corners[i + 2]], ring[corners[i + 1]], ring[corners[i]]}});
-  }
-}
-
 // The plane points see the surface from below, so the solution is nearly their mirror image.
 Point2 mirrorAt(const Point& a, const Point& b, const Point& p) {
   const krLinear::Vector2 along(b.x - a.x, b.y - a.y), v(p.x - a.x, p.y - a.y);
@@ -144,7 +168,8 @@ bool reparameterizeMesh::flatten(krUtil::Progress& progress) {
 
   begin(0.025, "Getting Extreme Vertices");
   int fixed[2];
-  const int outer = getExtremeVerts(boundaries, fixed);
+  const kr::vector<SurfaceRim> sheetRims = findSheetRims(boundaries);
+  const int outer = getExtremeVerts(boundaries, sheetRims, fixed);
   if (outer < 0) {
     m_output.error("There must be a boundary for the disk, none found. No changes made.\n");
     m_output.info("- - - MeshReparameterize: outerBoundary = %d\n", outer);
@@ -157,8 +182,8 @@ bool reparameterizeMesh::flatten(krUtil::Progress& progress) {
   Array<int> freeIndex;
   const int numFree = buildFreeIndex(freeIndex, fixed);
   begin(0.025, "Filling Mesh Holes");
-  kr::vector<MeshTriangle> holes;
-  fillHoles(boundaries, outer, holes);
+  kr::vector<shapedTriangle> holes;
+  fillHoles(boundaries, outer, sheetRims, plane, holes);
 
   begin(0.75, "Solving");
   kr::vector<Point2> solution;
@@ -262,11 +287,33 @@ int reparameterizeMesh::getMeshGenus(Boundaries& boundaries) {
   return genus;
 }
 
-// The longest boundary, measured along an axis, and its ends there.
-int reparameterizeMesh::getExtremeVerts(const Boundaries& boundaries, int (&fixed)[2]) const {
+// The rims of a sheet with holes that unrolls with little stretch. None for others, such as tubes.
+kr::vector<SurfaceRim> reparameterizeMesh::findSheetRims(const Boundaries& boundaries) {
+  kr::vector<SurfaceRim> rims;
+  if (boundaries.size() < 2) return rims;
+  const kr::Reference<MeshAdjTris> adjacency = m_cache.getAdjTris(m_copy);
+  const kr::Reference<MeshAdjVertices> neighbours = m_cache.getAdjVertices(m_copy);
+  int numOutlines = 0;
+  for (const Boundary& boundary : boundaries) {
+    kr::vector<int> ring;
+    for (const boundaryEdge& edge : boundary) ring.append(edge.from);
+    rims.append(SurfaceRim(m_copy, *adjacency, *neighbours, ring));
+    const bool isOutline = rims.back().turn() > 0;
+    numOutlines += isOutline;
+    if (numOutlines > 1 || !rims.back().turnsBy(isOutline ? 2 * M_PI : -2 * M_PI)) return {};
+  }
+  if (numOutlines == 0) rims.clear();
+  return rims;
+}
+
+// The outline of a sheet, or else the longest boundary, measured along an axis, and its ends there.
+int reparameterizeMesh::getExtremeVerts(const Boundaries& boundaries,
+                                        const kr::vector<SurfaceRim>& sheetRims,
+                                        int (&fixed)[2]) const {
   int outer = -1;
   double longest = 0;
   for (int i = 0; i < boundaries.size(); ++i) {
+    if (!sheetRims.isEmpty() && sheetRims[i].turn() < 0) continue;
     for (int axis = 0; axis < 3; ++axis) {
       const auto less = [&](const boundaryEdge& a, const boundaryEdge& b) {
         return (&m_copy.getVertices()[a.from].x)[axis] < (&m_copy.getVertices()[b.from].x)[axis];
@@ -341,33 +388,50 @@ int reparameterizeMesh::buildFreeIndex(Array<int>& freeIndex, const int (&fixed)
   return numFree;
 }
 
+// Nothing is known of the surface inside a hole of a sheet. So the fill is soft, which lets curved
+// sheets keep their angles, and it does without slivers, which would be stiff all the same. Tubes
+// get what closes them in space.
 void reparameterizeMesh::fillHoles(const Boundaries& boundaries, int outer,
-                                   kr::vector<MeshTriangle>& holes) const {
+                                   const kr::vector<SurfaceRim>& sheetRims,
+                                   const kr::vector<Point>& plane,
+                                   kr::vector<shapedTriangle>& holes) const {
+  constexpr double kSoft = 0.1, kSliver = 0.03;
+  const bool isSheet = !sheetRims.isEmpty();
   for (int i = 0; i < boundaries.size(); ++i) {
     if (i == outer) continue;
-    kr::vector<int> ring;
-    for (const boundaryEdge& edge : boundaries[i]) ring.append(edge.from);
-    triangulateRing(ring, m_copy.getVertices(), holes);
+    kr::vector<Point> points;
+    if (isSheet) {
+      points = sheetRims[i].unrollHole();
+    } else {
+      for (const boundaryEdge& edge : boundaries[i]) points.append(plane[edge.from]);
+    }
+    kr::vector<int> corners;
+    triangulatePolygon(points, corners);
+    for (int c = 0; c < corners.size(); c += 3) {
+      shapedTriangle triangle{{}, {}, isSheet ? kSoft : 1};
+      for (int k = 0; k < 3; ++k) {
+        const int at = corners[c + 2 - k];
+        triangle.corners[k] = boundaries[i][at].from;
+        triangle.shape[k] = points[at];
+      }
+      if (!isSheet || heightOf(triangle) >= kSliver) holes.append(triangle);
+    }
   }
 }
 
 // The equations of the free vertices, from the triangles of the mesh and those in its holes. Not
 // from those lower than the given part of their longest side.
 void reparameterizeMesh::setupCG(SparseMatrix& a, NVector& b, const kr::vector<Point>& plane,
-                                 const Array<int>& freeIndex, const kr::vector<MeshTriangle>& holes,
+                                 const Array<int>& freeIndex,
+                                 const kr::vector<shapedTriangle>& holes,
                                  double leastHeight) const {
-  const auto addTriangle = [&](const MeshTriangle& corners) {
-    const Point &p = plane[corners[0]], &q = plane[corners[1]], &r = plane[corners[2]];
-    const double side2 = std::max({distance2(p, q), distance2(q, r), distance2(r, p)});
-    if (cross(q - p, r - p).length() < leastHeight * side2) return;
-    for (int i = 0; i < 3; ++i) {
-      const int v = corners[i], j = corners[nextCorner(i)], k = corners[previousCorner(i)];
-      if (freeIndex[v] < 0) continue;
-      setupTriangle(a, b, {freeIndex[v], freeIndex[j], freeIndex[k]},
-                    {plane[v], plane[j], plane[k]});
-    }
+  Equations equations(a, b, freeIndex, plane);
+  const auto addTriangle = [&](const shapedTriangle& triangle) {
+    if (!(heightOf(triangle) < leastHeight)) equations.add(triangle);
   };
-  std::for_each_n(m_copy.getTriangles(), m_copy.getNumTriangles(), addTriangle);
+  std::for_each_n(m_copy.getTriangles(), m_copy.getNumTriangles(), [&](const MeshTriangle& v) {
+    addTriangle({v, {plane[v[0]], plane[v[1]], plane[v[2]]}, 1});
+  });
   std::for_each(holes.begin(), holes.end(), addTriangle);
 }
 
@@ -398,7 +462,7 @@ bool reparameterizeMesh::iterateCG(ConjugateGradient& solver, krUtil::Progress& 
 // large that their rounding can outweigh all others: then slivers have no say.
 int reparameterizeMesh::doCG(kr::vector<Point2>& solution, const int (&fixed)[2],
                              const kr::vector<Point>& plane, const Array<int>& freeIndex,
-                             int numFree, const kr::vector<MeshTriangle>& holes,
+                             int numFree, const kr::vector<shapedTriangle>& holes,
                              krUtil::Progress& progress) {
   int failure = 1;
   for (const double leastHeight : {0.0, 1e-4, 1e-2}) {
@@ -410,7 +474,7 @@ int reparameterizeMesh::doCG(kr::vector<Point2>& solution, const int (&fixed)[2]
 
 int reparameterizeMesh::solve(kr::vector<Point2>& solution, const int (&fixed)[2],
                               const kr::vector<Point>& plane, const Array<int>& freeIndex,
-                              int numFree, const kr::vector<MeshTriangle>& holes,
+                              int numFree, const kr::vector<shapedTriangle>& holes,
                               double leastHeight, krUtil::Progress& progress) const {
   ConjugateGradient solver(2 * numFree);
   NVector b(2 * numFree), start(2 * numFree);

@@ -102,6 +102,37 @@ TEST(MeshReparameterize, UnrollsHalfACylinder) {
   EXPECT_LT(findStretch(mesh), 0.01);
 }
 
+// A strip of cloth with a window, wound nearly once around a pole. If it is low, the rims of the
+// window and of the strip are equally wide, and here the window's has the first vertex.
+TEST(MeshReparameterize, UnrollsSheetsWithHoles) {
+  for (const float height : {0.1f, 3.0f}) {
+    CompactMesh mesh = test::makeSheet(30);
+    cutHole(mesh, 2, 27);
+    for (int v = 0; v < 900; ++v) {
+      const float angle = 6 * float(v % 30) / 29 - 2;
+      mesh.getVertices()[v].set(std::cos(angle), height * float(v / 30) / 29, std::sin(angle));
+    }
+    const int atWindow = 2 * 30 + 2;
+    std::swap(mesh.getVertices()[0], mesh.getVertices()[atWindow]);
+    for (int& v : std::span(mesh.getTrianglesRaw(), 3 * mesh.getNumTriangles())) {
+      v = v == 0 ? atWindow : v == atWindow ? 0 : v;
+    }
+    ASSERT_TRUE(reparameterizeMesh(mesh).flatten());
+    EXPECT_LT(findStretch(mesh), 1e-3) << height;
+  }
+}
+
+// Not pressed flat.
+TEST(MeshReparameterize, TubesBecomeRings) {
+  CompactMesh mesh = test::makeSheet(24);
+  for (int v = 0; v < 576; ++v) {
+    const double angle = 2 * M_PI * (v % 24 % 23) / 23;
+    mesh.getVertices()[v].set(std::cos(angle), v / 24 * 0.01, std::sin(angle));
+  }
+  ASSERT_TRUE(reparameterizeMesh(mesh).flatten());
+  EXPECT_LT(findStretch(mesh), 0.5);
+}
+
 TEST(MeshReparameterize, CutsClosedSurfaces) {
   for (CompactMesh mesh : {test::makeSphere(3), makeTorus(12)}) {
     reparameterizeMesh flattening(mesh);

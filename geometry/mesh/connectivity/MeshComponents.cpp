@@ -66,8 +66,10 @@ int meshComponents(const CompactMesh& mesh, const MeshAdjTris& adjacency, Array<
   return count;
 }
 
-int meshComponents(const CompactMesh& mesh, const MeshTriAdjTris& adjacency) {
-  return countPieces(mesh.getNumTriangles(), [&](int t, int, const auto& visit) {
+int meshComponents(const CompactMesh& mesh, const MeshTriAdjTris& adjacency, Array<int>* labels) {
+  if (labels) labels->resize(mesh.getNumTriangles());
+  return countPieces(mesh.getNumTriangles(), [&](int t, int piece, const auto& visit) {
+    if (labels) (*labels)[t] = piece;
     std::for_each_n(adjacency.triIndices(t), adjacency.numTris(t), visit);
   });
 }

@@ -259,7 +259,7 @@ int reparameterizeMesh::getMeshGenus(Boundaries& boundaries) {
   }
   MeshTriAdjTris neighbours;  // what hangs together by a corner alone can turn there
   meshTriAdjTris(m_copy, neighbours);
-  if (meshComponents(m_copy, neighbours) > 1) return -1;
+  if (meshComponents(m_copy, neighbours, nullptr) > 1) return -1;
   const kr::Reference<MeshAdjTris> adjacency = m_cache.getAdjTris(m_copy);
   int numVertices = 0;
   for (int v = 0; v < m_copy.getNumVertices(); ++v) numVertices += adjacency->numTris(v) > 0;

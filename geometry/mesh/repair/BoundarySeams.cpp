@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "geometry/mesh/connectivity/MeshAdjacency.h"
 #include "geometry/mesh/connectivity/MeshComponents.h"
 #include "geometry/mesh/elements/TriangleEdges.h"
 #include "geometry/space/LineClaims.h"
@@ -155,6 +156,8 @@ class SurfaceWalk {
     return walk(p, a, b, at(b) - at(a), reach).first - p;
   }
 
+  int triangleBeside(int a, int b) const { return findTriangle(a, b, -1); }
+
  private:
   Point at(int v) const { return m_mesh.getVertices()[v].asPoint(); }
 
@@ -221,8 +224,8 @@ class SeamFinder {
   const BoundaryEdges m_edges;
   const SurfaceWalk m_walk;
   const double m_tolerance;
-  Array<int> m_pieceOfVertex;
-  const int m_numPieces;
+  Array<int> m_pieceOf;  // each triangle
+  int m_numPieces;
   std::vector<Stretch> m_stretches;
   SheetFit m_fit;                    // of the pieces along all stretches
   std::vector<LineClaims> m_claims;  // on each edge
@@ -236,8 +239,10 @@ SeamFinder::SeamFinder(const CompactMesh& mesh, const MeshAdjTris& adjacency,
       m_onSeams(onSeams),
       m_edges(mesh, boundaries, selected),
       m_walk(mesh, adjacency),
-      m_tolerance(tolerance),
-      m_numPieces(meshComponents(mesh, adjacency, &m_pieceOfVertex)) {
+      m_tolerance(tolerance) {
+  MeshTriAdjTris neighbours;  // what hangs together by a corner alone can be turned by itself
+  meshTriAdjTris(mesh, neighbours);
+  m_numPieces = meshComponents(mesh, neighbours, &m_pieceOf);
   std::vector<krLinear::Range3d> boxes;
   for (int e = 0; e < m_edges.size(); ++e) {
     krLinear::Range3d box(m_edges[e].start);
@@ -305,7 +310,8 @@ SheetFit SeamFinder::fitPieces() const {
   std::vector<SheetEdge> edges;
   for (int e = 0; e < m_edges.size(); ++e) {
     const Edge& edge = m_edges[e];
-    edges.push_back({m_pieceOfVertex[vertexAt(e)], edge.boundary, edge.offset, edge.length});
+    const int triangle = m_walk.triangleBeside(vertexAt(e), vertexAt(edge.next));
+    edges.push_back({m_pieceOf[triangle], edge.boundary, edge.offset, edge.length});
   }
   std::vector<SheetContact> contacts;
   for (const Stretch& s : m_stretches) {
@@ -317,7 +323,7 @@ SheetFit SeamFinder::fitPieces() const {
   for (int t = 0; t < m_mesh.getNumTriangles(); ++t) {
     const MeshTriangle& corners = m_mesh.getTriangles()[t];
     const auto at = [&](int i) { return m_mesh.getVertices()[corners[i]].asPoint(); };
-    areas[m_pieceOfVertex[corners[0]]] += cross(at(1) - at(0), at(2) - at(0)).length() / 2;
+    areas[m_pieceOf[t]] += cross(at(1) - at(0), at(2) - at(0)).length() / 2;
   }
   return fitSheets(edges, contacts, areas, m_tolerance, [&](int e, double at) {
     const Edge& edge = m_edges[e];
@@ -330,7 +336,7 @@ SheetFit SeamFinder::fitPieces() const {
 BitVector SeamFinder::findTrianglesToTurn() const {
   BitVector triangles(m_mesh.getNumTriangles());
   for (int t = 0; t < triangles.size(); ++t) {
-    if (m_fit.isTurned[m_pieceOfVertex[m_mesh.getTriangles()[t][0]]]) triangles.setBit(t);
+    if (m_fit.isTurned[m_pieceOf[t]]) triangles.setBit(t);
   }
   return triangles;
 }

@@ -87,10 +87,15 @@ class MeshStitchTest : public testing::Test {
 };
 
 TEST_F(MeshStitchTest, JoinsNeighbours) {
-  for (const bool isReversed : {false, true}) {
+  const struct {
+    bool isReversed, touches;
+  } cases[] = {{false, false}, {true, false}, {false, true}, {true, true}};
+  for (const auto& [isReversed, touches] : cases) {
     m_mesh = {};
     addSheet(m_mesh, 3, 0, 0);
     addSheet(m_mesh, 5, 1.005, 0, isReversed);
+    int* corners = m_mesh.getTrianglesRaw();
+    if (touches) std::replace(corners, corners + 3 * m_mesh.getNumTriangles(), 9, 2);
     ASSERT_EQ(numBoundaries(), 2);
     ASSERT_TRUE(stitch());
     EXPECT_EQ(numBoundaries(), 1);

@@ -354,39 +354,74 @@ class OffsetBuilder {
 
   // The place is the nearest to the vertex that keeps the distance from the triangles around it and
   // from all that is found to be too close on the way there. So what is left of a round edge whose
-  // radius is smaller than the distance lies on a sharp one. False in thin walls.
+  // radius is smaller than the distance lies on a sharp one, and where a thin wall begins, the copy
+  // goes into the thick part beside it. False in thin walls.
   bool settle(int v) {
-    constexpr int kMostPlanes = 16;   // few need more than four
-    constexpr double kExact = 0.995;  // planes are reached nearly so
-    // The corner of a cube is at the root of 3. With 3, tight places of real parts have twice the
-    // folds.
+    constexpr int kMostSteps = 12;   // few need more than four
+    constexpr double kExact = 0.99;  // planes are reached nearly so
+    // The corner of a cube is at the root of 3. With 3, tight places of real parts have more folds.
     constexpr double kFarthest = 2.2;
     const double distance = std::abs(m_distance);
     const Point start = base(v).point();
-    kr::vector<Plane> planes;
-    for (int i = 0; i < m_adjacency.numTris(v); ++i) {
-      const Normal normal = normalOfTriangle(m_adjacency.triIndices(v)[i], false);
-      if (normal.isValid()) planes.append({normal});
-    }
+    kr::vector<int> triangles;
+    kr::vector<Plane> planes;  // of these triangles
+    const auto add = [&](int triangle) {
+      const Normal normal = normalOfTriangle(triangle, false);
+      if (!normal.isValid() || std::ranges::count(triangles, triangle) > 0) return;
+      const Point corner = base(m_surface.getTriangles()[triangle][0]).point();
+      triangles.append(triangle);
+      planes.append({normal, 1 + (start - corner) * normal / m_distance});
+    };
+    for (int i = 0; i < m_adjacency.numTris(v); ++i) add(m_adjacency.triIndices(v)[i]);
     Vector way = m_ways[v].vector;
-    for (int i = 0; i < kMostPlanes; ++i) {
+    bool wasInside = false;
+    for (int step = 0; step < kMostSteps; ++step) {
       const Point place = start - way * m_distance;
       MeshCoord foot;
       const double gap = m_surroundings.distance(place, &foot);
       if (foot.triangle < 0) return false;  // no triangle has an area
       const Point closest = foot.evaluate(m_surface.getVertices(), m_surface.getTriangles());
-      if ((closest - place) * normalAt(foot) * m_distance <= 0) return false;
-      if (gap > kExact * distance) {
+      const bool isInside = (closest - place) * normalAt(foot) * m_distance > 0;
+      if (isInside && gap > kExact * distance) {
+        if (isBehindSide(v, way)) return false;
         m_ways[v] = {meanOfReached(planes, way), way};
         return true;
       }
-      const Normal normal((closest - place) * m_distance);
-      planes.append({normal, 1 + (start - closest) * normal / m_distance});
+      wasInside |= isInside;
+      if (!wasInside) {  // beyond a thin wall
+        way = way * 0.5;
+        continue;
+      }
+      add(foot.triangle);
+      for (int i = 0; i < planes.size() && isInside; ++i) {
+        turn(planes[i], triangles[i], start, place);
+      }
       const std::optional<Vector> next = findWay(planes);
       if (!next || next->length() > kFarthest) return false;
       way = *next;
     }
     return false;
+  }
+
+  // Whether the way leads behind the plane of a triangle around the vertex: from there others would
+  // lead out of the body.
+  bool isBehindSide(int v, const Vector& way) const {
+    const int* triangles = m_adjacency.triIndices(v);
+    return std::any_of(triangles, triangles + m_adjacency.numTris(v),
+                       [&](int t) { return normalOfTriangle(t, true) * way < 0; });
+  }
+
+  // Turns a triangle's plane towards the place where its edge or corner is closest. So a copy need
+  // only go around those of hollows, not beyond the planes of their sides.
+  void turn(Plane& plane, int triangle, const Point& start, const Point& place) const {
+    MeshCoord foot;
+    if (!foot.project(triangle, m_surface.getVerticesRaw(), m_surface.getTrianglesRaw(), place))
+      return;
+    const Point closest = foot.evaluate(m_surface.getVertices(), m_surface.getTriangles());
+    const Vector gap = (closest - place) * m_distance;
+    if (gap * normalOfTriangle(triangle, true) <= 0) return;  // seen from behind
+    const Normal normal(gap);
+    plane = {normal, 1 + (start - closest) * normal / m_distance};
   }
 
   // Of the planes on which the way ends.

@@ -284,17 +284,29 @@ TEST_F(MeshOffsetTest, FollowsAThinPipe) {
   EXPECT_LT(farthestMiddle(*inside), 0.25);
 }
 
-// The copy of the thin wall folds, and must not be unfolded across the thick floor.
+// The copies of thin walls fold, and must not be unfolded across the thick floor. Those at its
+// edges must get there although the walls are too thin for them.
 TEST_F(MeshOffsetTest, HollowsThickFloorsBesideThinWalls) {
-  constexpr int kAround = 6;
-  constexpr double kDistance = 1.1, kStep = std::numbers::pi / kAround;
-  m_mesh = makeRing({{10, 0}, {30, 0}, {30, 40}, {28, 40}, {28, 8}, {10, 8}}, kAround);
-  const double outside = 30 * std::cos(kStep) - kDistance;
-  const double inside = 10 * std::cos(kStep) + kDistance;
-  const double expected =
-      kAround * std::tan(kStep) * (outside * outside - inside * inside) * (8 - 2 * kDistance);
-  const std::unique_ptr<CompactMesh> hollow(offset(kDistance).calculate(false));
-  EXPECT_NEAR(-volume(*hollow), expected, 0.1 * expected);
+  constexpr double kDistance = 1.1;
+  const struct {
+    std::vector<std::array<double, 2>> profile;
+    int numAround;
+    double floor;
+  } cases[] = {
+      {{{10, 0}, {30, 0}, {30, 40}, {28, 40}, {28, 8}, {10, 8}}, 6, 8},
+      {{{10, 0}, {30, 0}, {30, 40}, {28, 40}, {28, 3}, {12, 3}, {12, 40}, {10, 40}}, 24, 3},
+  };
+  for (const auto& [profile, numAround, floor] : cases) {
+    m_mesh = makeRing(profile, numAround);
+    m_cache.clear();
+    const double step = std::numbers::pi / numAround;
+    const double outside = 30 * std::cos(step) - kDistance;
+    const double inside = 10 * std::cos(step) + kDistance;
+    const double expected = numAround * std::tan(step) * (outside * outside - inside * inside) *
+                            (floor - 2 * kDistance);
+    const std::unique_ptr<CompactMesh> hollow(offset(kDistance).calculate(false));
+    EXPECT_NEAR(-volume(*hollow), expected, 0.1 * expected) << floor;
+  }
 }
 
 // There is hardly a middle of the wall, but the copy that is kept there must not lie on the rim.

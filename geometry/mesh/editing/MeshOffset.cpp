@@ -739,7 +739,7 @@ class OffsetBuilder {
       m_surroundings.distance(base(v).point() - normal * (middle * m_distance), &foot);
       (normalAt(foot) * normal > 0 ? free : taken) = middle;
     }
-    constexpr double kShare = 0.9;  // at 1 there are a third more folds in plates
+    constexpr double kShare = 0.95;  // at 1 there are more folds, at 0.9 more is left hollow
     way = normal * (kShare * free);
   }
 

@@ -72,6 +72,7 @@ class LoopSearch {
   int search(int start, int length);
   bool isKnownBackwards(const std::vector<int>& loop) const;
   bool coversAFace(const std::vector<int>& loop) const;
+  bool runsRoundASheet(const std::vector<int>& loop) const;
   bool coversACurve(const std::vector<int>& loop) const;
   bool missesANearerCurve(const std::vector<int>& loop) const;
   std::vector<Vec> middlesAcross(const std::vector<int>& loop, size_t side) const;
@@ -293,14 +294,41 @@ bool LoopSearch::missesANearerCurve(const std::vector<int>& loop) const {
 }
 
 // Two faces that share a sharp corner lie side by side if their normals agree, else back to back.
+// Then they are the sides of a thin body, such as the bow of a boat, or a sheet and its outline.
 bool LoopSearch::coversAFace(const std::vector<int>& loop) const {
   int checked = -1;
   for (size_t i = 0; i < loop.size(); ++i) {
     const int in = loop[i], out = loop[(i + 1) % loop.size()];
     const int other = m_edges[opposite(in)].loop;
     if (other == checked || !cornerIsTaken(in, out) || inLine(opposite(in), out)) continue;
-    if (!(normalOf(loop) * normalOf(m_loops[other]) > 0)) return true;
+    if (!(normalOf(loop) * normalOf(m_loops[other]) > 0)) return runsRoundASheet(loop);
     checked = other;
+  }
+  return false;
+}
+
+// An outline passes the ends of the curves that divide the sheet, or bends where the sheet does.
+bool LoopSearch::runsRoundASheet(const std::vector<int>& loop) const {
+  // The way from side to side over a curve in a flat sheet is no detour. In a dome it is one of up
+  // to half the angle to the nearer side, in a body of about that angle.
+  constexpr double kDetour = 0.5, kRounding = 1e-6;
+  constexpr double kInPlane = 0.6;  // cosine between the planes of a corner and of the loop
+  const Vec normal = normalOf(loop);
+  const auto angle = [](const Vec& a, const Vec& b) {
+    return std::atan2(cross(a, b).length(), a * b);
+  };
+  for (size_t i = 0; i < loop.size(); ++i) {
+    const int back = opposite(loop[i]), out = loop[(i + 1) % loop.size()];
+    const Vec a = m_edges[back].direction, b = m_edges[out].direction, plane = cross(b, a);
+    if (!inLine(back, out) && plane * normal < kInPlane * plane.length() * normal.length())
+      return true;
+    const auto isBetween = [&](int edge) {
+      const Vec d = m_edges[edge].direction;
+      const double toA = angle(a, d), toB = angle(d, b);
+      return edge != back && edge != out &&
+             toA + toB - angle(a, b) <= kDetour * std::min(toA, toB) + kRounding;
+    };
+    if (std::ranges::any_of(m_leaving[m_edges[out].from], isBetween)) return true;
   }
   return false;
 }

@@ -170,7 +170,7 @@ double placeOf(const double* P, const nq_spline* c) {
   return t;
 }
 
-using Points = std::vector<double>;  // control points of a section, three coordinates each
+using Points = std::vector<double>;  // control points of a section, each with its weight
 
 class Sweep {
  public:
@@ -188,8 +188,8 @@ class Sweep {
     const auto [first, last] = std::ranges::unique(
         m_ribs, [&](const Rib& a, const Rib& b) { return b.t - a.t < shortest(); });
     m_ribs.erase(first, last);
-    m_knots = ofBothRails(knotsOf(rail1), rail2 ? knotsOf(rail2) : std::vector<double>());
     addEnds();
+    m_knots = ofBothRails(knotsOf(rail1), rail2 ? knotsOf(rail2) : std::vector<double>());
     addMitres();
   }
 
@@ -205,25 +205,29 @@ class Sweep {
 
  private:
   struct Rib {
-    double t;
-    Points before, behind;  // in the rail's frames there
+    double t, second;       // where it stands on the first rail and on the second
+    Points before, behind;  // in the first rail's frames there
   };
 
   // Closer to a knot the kernel takes a parameter for the knot itself.
   double shortest() const { return std::max(1e-8 * (m_d[1] - m_d[0]), 20 * NQ_tol_knot); }
-  static double sameShare(double t, const double* from, const double* to) {
-    return to[0] + (t - from[0]) / (from[1] - from[0]) * (to[1] - to[0]);
+  // Between two ribs the rails are run through in step.
+  static double onSecond(const Rib& a, const Rib& b, double t) {
+    return a.second + (t - a.t) / (b.t - a.t) * (b.second - a.second);
   }
   // Parameters of the second rail join those of the first, rising. What is there already stays as
   // it is, to the last bit.
   std::vector<double> ofBothRails(const std::vector<double>& first,
                                   const std::vector<double>& second) const {
     std::vector<double> both = first;
-    for (double t : second) {
-      const double at = sameShare(t, m_d2, m_d);
-      const auto near = std::ranges::lower_bound(first, at - shortest());
-      if (near == first.end() || *near > at + shortest()) both.push_back(at);
-    }
+    for (double t : second)
+      for (size_t i = 0; i + 1 < m_ribs.size(); ++i) {
+        const Rib &a = m_ribs[i], &b = m_ribs[i + 1];
+        if (!((t - a.second) * (t - b.second) < 0)) continue;
+        const double at = a.t + (t - a.second) / (b.second - a.second) * (b.t - a.t);
+        const auto near = std::ranges::lower_bound(first, at - shortest());
+        if (near == first.end() || *near > at + shortest()) both.push_back(at);
+      }
     std::ranges::sort(both);
     return both;
   }
@@ -234,19 +238,32 @@ class Sweep {
     Points points;
     const nq_cnd* node = rib->first;
     for (int i = 0; i < m_shape.points(); ++i, node = node->next)
-      points.insert(points.end(), node->crd, node->crd + 3);
+      points.insert(points.end(),
+                    {node->crd[0], node->crd[1], node->crd[2], m_shape.rat ? node->crd[3] : 1});
     const double t = atStart ? m_d[0] : placeOf(points.data(), m_rail1);
+    const double second =
+        m_rail2 && !atStart ? endOnSecond(t, &points[points.size() - 4]) : m_d2[0];
     // Between two rails it begins on the first one; else it keeps its distance.
     double start[3];
     nq_V_copy(points.data(), start, 3);
     if (!m_rail2) nq_eval1_0(t, m_rail1, start);
-    for (size_t i = 0; i < points.size(); i += 3) nq_V_AmB(&points[i], start, &points[i], 3);
-    return standing(t, points);
+    for (size_t i = 0; i < points.size(); i += 4) nq_V_AmB(&points[i], start, &points[i], 3);
+    return standing(t, second, points);
   }
-  Rib standing(double t, const Points& offsets) const {
+  // The seam of a closed rail is at both its ends: then that counts which goes with t.
+  double endOnSecond(double t, const double* P) const {
+    double start[3], end[3];
+    nq_eval1_0(m_d2[0], m_rail2, start);
+    nq_eval1_0(m_d2[1], m_rail2, end);
+    const double at = placeOf(P, m_rail2);
+    const double ahead = (at - m_d2[0]) / (m_d2[1] - m_d2[0]) - (t - m_d[0]) / (m_d[1] - m_d[0]);
+    if (nq_v_dist(start, end, 3) > NQ_tol_dist || std::abs(ahead) < 0.5) return at;
+    return m_d2[ahead < 0];
+  }
+  Rib standing(double t, double second, const Points& offsets) const {
     const Frame before = m_frames.at(t, -1).frame, behind = m_frames.at(t, 1).frame;
-    Rib rib{t, offsets, offsets};
-    for (size_t i = 0; i < offsets.size(); i += 3) {
+    Rib rib{t, second, offsets, offsets};
+    for (size_t i = 0; i < offsets.size(); i += 4) {
       before.toLocal(&offsets[i], &rib.before[i]);
       behind.toLocal(&offsets[i], &rib.behind[i]);
     }
@@ -257,7 +274,8 @@ class Sweep {
     Rib &first = m_ribs.front(), &last = m_ribs.back();
     if (first.t - m_d[0] < shortest()) first.t = m_d[0];
     if (m_d[1] - last.t < shortest()) last.t = m_d[1];
-    const Rib start{m_d[0], first.before, first.before}, end{m_d[1], last.behind, last.behind};
+    const Rib start{m_d[0], m_d2[0], first.before, first.before};
+    const Rib end{m_d[1], m_d2[1], last.behind, last.behind};
     if (end.t > last.t) m_ribs.push_back(end);
     if (start.t < m_ribs.front().t) m_ribs.insert(m_ribs.begin(), start);
   }
@@ -269,13 +287,13 @@ class Sweep {
     for (double t : jumps) {
       const auto next = std::ranges::upper_bound(m_ribs, t, {}, &Rib::t), last = next - 1;
       if (t - last->t >= shortest() && next->t - t >= shortest())
-        all.push_back(mitred(t, blend(*last, *next, t)));
+        all.push_back(mitred(t, onSecond(*last, *next, t), blend(*last, *next, t)));
     }
     std::ranges::sort(all, {}, &Rib::t);
     m_ribs = std::move(all);
   }
   // Where the speed alone jumps the rib stays as it is.
-  Rib mitred(double t, Points rib) const {
+  Rib mitred(double t, double second, Points rib) const {
     constexpr double kCorner = 0.1;    // radians; polylines that stand for curves turn by less
     constexpr double kSharpest = 0.1;  // beyond 154 degrees: else there are spikes
     const Frame before = m_frames.at(t, -1).frame, behind = m_frames.at(t, 1).frame;
@@ -283,7 +301,7 @@ class Sweep {
     double between[3];
     nq_V_ApB(before.T, behind.T, between, 3);
     nq_V_unit(between, between, 3);
-    for (size_t i = 0; i < rib.size(); i += 3) {
+    for (size_t i = 0; i < rib.size(); i += 4) {
       // How far it leans along the rail would set all walls askew behind a corner.
       const double leaning = cosine < std::cos(kCorner) ? 0 : rib[i];
       rib[i] = 0;
@@ -292,7 +310,7 @@ class Sweep {
       nq_V_peq(way, before.T, &rib[i], 3);
       nq_V_peq(leaning, between, &rib[i], 3);
     }
-    return standing(t, rib);
+    return standing(t, second, rib);
   }
 
   // ---- Sections
@@ -308,36 +326,37 @@ class Sweep {
   Points section(const Rib& a, const Rib& b, double t) const {
     const Station place = m_frames.at(t, t < b.t ? 1 : -1);
     Points points = blend(a, b, t);
-    for (size_t i = 0; i < points.size(); i += 3) place.frame.toSpace(&points[i], &points[i]);
-    if (m_rail2) reachSecondRail(t, place.P, points);
-    for (size_t i = 0; i < points.size(); i += 3) nq_V_ApB(place.P, &points[i], &points[i], 3);
+    for (size_t i = 0; i < points.size(); i += 4) place.frame.toSpace(&points[i], &points[i]);
+    if (m_rail2) reachSecondRail(onSecond(a, b, t), place.P, points);
+    for (size_t i = 0; i < points.size(); i += 4) nq_V_ApB(place.P, &points[i], &points[i], 3);
     return points;
   }
   // Turns and scales the section so that its end is there.
-  void reachSecondRail(double t, const double* start, Points& points) const {
+  void reachSecondRail(double second, const double* start, Points& points) const {
     double target[3], axis[3];
-    nq_eval1_0(sameShare(t, m_d, m_d2), m_rail2, target);
+    nq_eval1_0(second, m_rail2, target);
     nq_V_AmB(target, start, target, 3);
-    const double* end = &points[points.size() - 3];
+    const double* end = &points[points.size() - 4];
     const double length = nq_v_len(end, 3);
     if (!(length > NQ_tol_dist)) return;
     const double scale = nq_v_len(target, 3) / length;
     nq_V_AxB(end, target, axis);
     const double angle = std::atan2(nq_v_len(axis, 3), nq_v_dot(end, target, 3));
     const bool turns = nq_V_unit_eps(axis, axis, 3, 1e-14 * length * length);
-    for (size_t i = 0; i < points.size(); i += 3) {
+    for (size_t i = 0; i < points.size(); i += 4) {
       if (turns) nq_V_rotate_3d(&points[i], axis, angle, &points[i]);
       for (int c = 0; c < 3; ++c) points[i + c] *= scale;
     }
   }
 
-  // The weight is 1, or 0 for a slope.
-  void append(const Points& points, double weight, std::vector<double>& rows) const {
-    for (int i = 0; i < m_shape.points(); ++i) {
-      const double w = m_shape.rat ? m_shape.point(i)[3] : 1;
-      for (int c = 0; c < 3; ++c) rows.push_back(w * points[3 * i + c]);
-      if (m_shape.rat) rows.push_back(weight * w);
+  // As a point of the spline from section to section.
+  std::vector<double> row(const Points& points) const {
+    std::vector<double> row;
+    for (size_t i = 0; i < points.size(); i += 4) {
+      for (int c = 0; c < 3; ++c) row.push_back(points[i + 3] * points[i + c]);
+      if (m_shape.rat) row.push_back(points[i + 3]);
     }
+    return row;
   }
 
   // ---- The surface
@@ -351,7 +370,8 @@ class Sweep {
       rows.dim = m_shape.points() * m_shape.stride();
       for (double at : t) {
         rows.t.push_back(at);
-        append(section(a, b, at), 1, rows.P);
+        const std::vector<double> next = row(section(a, b, at));
+        rows.P.insert(rows.P.end(), next.begin(), next.end());
       }
       if (!nqi::tidy(rows)) return {};
       const std::vector<double> slopes[] = {slope(a, b, t[0], t[1]),
@@ -375,17 +395,15 @@ class Sweep {
     return t;
   }
   // How the sections move at t, by the cubic through four of them on the way to the next station.
-  std::vector<double> slope(const Rib& a, const Rib& b, double t, double next) const {
+  std::vector<double> slope(const Rib& a, const Rib& b, double t, double end) const {
     constexpr double kShares[] = {-11 / 6.0, 3, -1.5, 1 / 3.0};
-    const double step = (next - t) / 8;
-    Points sum(3 * m_shape.points());
+    const double step = (end - t) / 8;
+    std::vector<double> sum(m_shape.points() * m_shape.stride());
     for (int i = 0; i < 4; ++i) {
-      const Points points = section(a, b, t + i * step);
-      for (size_t k = 0; k < sum.size(); ++k) sum[k] += kShares[i] / step * points[k];
+      const std::vector<double> next = row(section(a, b, t + i * step));
+      for (size_t k = 0; k < sum.size(); ++k) sum[k] += kShares[i] / step * next[k];
     }
-    std::vector<double> row;
-    append(sum, 0, row);
-    return row;
+    return sum;
   }
   // In the middle, or where an error is largest that has none there.
   bool misses(const nqi::SplineArrays& rows, const Rib& a, const Rib& b, double from,
@@ -396,7 +414,7 @@ class Sweep {
       const Points exact = section(a, b, t);
       nqi::eval(rows, t, 1, 0, row.data());
       const double* point = row.data();
-      for (size_t i = 0; i < exact.size(); i += 3, point += m_shape.stride()) {
+      for (size_t i = 0; i < exact.size(); i += 4, point += m_shape.stride()) {
         double P[3];
         nq_V_copy(point, P, 3);
         if (m_shape.rat) nqi::dehomogenise(3, 0, point, P);

@@ -346,6 +346,34 @@ TEST(RailSweep, RibsMayHaveKnotsOfTheirOwn) {
     }
 }
 
+// The rails reach the middle rib at different shares of their parameters.
+TEST(RailSweep, PassesArcsOfDifferentBends) {
+  Curve keel = nq_crv_bs(nqi::make({3, 2, 1, 0, 0, {0, 0, 1, 1}, {0, 0, 0, 5, 0, -2, 30, 0, 0}}));
+  Curve sheer = line({0, 10, 0}, {30, 10, 0});
+  std::vector<Curve> ribs;
+  std::vector<nq_curve*> given;
+  for (double t : {0.0, 0.6, 1.0}) {
+    double start[3];
+    nq_eval1_0(t, keel, start);
+    const double middle[] = {start[0], 5, -2 - 3 * t}, end[] = {start[0], 10, 0};
+    ribs.push_back(nq_crv_carc_3pt(start, middle, end, 3));
+    given.push_back(ribs.back());
+  }
+  for (const nq_curve* second : {+sheer, static_cast<nq_curve*>(nullptr)}) {
+    Surface s = sweep(keel, second, given);
+    ASSERT_NE(s, nullptr);
+    for (const Curve& rib : ribs)
+      for (double share : {0.1, 0.5, 0.8, 1.0}) {
+        double d[2], P[3], Q[3], uv[2];
+        nq_domain(rib, d);
+        nq_eval1_0(std::lerp(d[0], d[1], share), rib, P);
+        rma_clspt_srf(s, P, 0, uv);
+        nq_eval2_0(uv[0], uv[1], s, Q);
+        EXPECT_LE(nq_v_dist(P, Q, 3), 1e-9);
+      }
+  }
+}
+
 TEST(RailSweep, SeveralRibsAndFailures) {
   Curve rail = line({0, 0, 0}, {0, 0, 2});
   Curve first = line({0, 0, 0}, {1, 0, 0}), last = line({0, 0, 2}, {3, 0, 2});

@@ -26,7 +26,7 @@ NativeShadowCaster* validCaster(krScene::ShadowCaster* caster) {
 // Null also while it is hidden.
 Light* findLight(const IString& id) {
   auto* const light = dynamic_cast<Light*>(krScene::Node::getNodeById(id).get());
-  return light && light->getIsVisible() && light->getIsAlternateVisible() ? light : nullptr;
+  return light && light->isWorking() ? light : nullptr;
 }
 
 IString getLightShadowKey(int index, Light* light, krScene::ShadowCaster* caster) {

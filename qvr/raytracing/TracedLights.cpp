@@ -84,7 +84,7 @@ void TracedLights::setExtraLight(const Light& light, int stamp) {
   if (!instance) instance = makeInstance(type);
   transferParms(light, extraLightAttributes(light.attributes()), *instance);
   instance->Stamp(stamp);
-  if (light.getIsVisible() && light.getIsAlternateVisible()) m_reported[key] = instance;
+  if (light.isWorking()) m_reported[key] = instance;
 }
 
 LightInstance* TracedLights::makeInstance(Light::LightType type) const {

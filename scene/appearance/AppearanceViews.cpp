@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "scene/appearance/AppearanceLinks.h"
+#include "scene/light/Light.h"
 #include "support/application/SystemInformation.h"
 
 namespace krScene {
@@ -53,8 +54,9 @@ void getLightMapParameters(const Appearance::LightMap& lights, bool clip,
                            ValueParameterGroup& view) {
   int count = 0;
   for (const auto& [id, attributes] : lights) {
-    const kr::Reference<Node> light = Node::getNodeById(id);
-    if (!light || !light->getIsVisible() || !light->getIsAlternateVisible()) continue;
+    const kr::Reference<Node> node = Node::getNodeById(id);
+    const auto* light = dynamic_cast<const Light*>(node.get());
+    if (!light || !light->isWorking()) continue;
     if (clip) appendClipLight(view, *attributes, count);
     ++count;
   }

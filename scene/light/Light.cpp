@@ -74,7 +74,7 @@ Light::Light()
   m_attributes->setDirtyOwners(isClipping());
   updateAttributesFromMatrix();
   setUseNodePivot(true);
-  followParentTransform();
+  followParents();
 }
 
 Light::Light(const Light& other)
@@ -82,10 +82,12 @@ Light::Light(const Light& other)
       m_type(other.m_type),
       m_attributes(new ValueParameterGroup(*other.m_attributes)),
       m_overriddenAttributes(new ValueParameterGroup(*other.m_overriddenAttributes)),
-      m_on(other.m_on) {
+      m_on(other.m_on),
+      m_areParentsShown(other.m_areParentsShown),
+      m_isWorking(other.m_isWorking) {
   m_attributes->setDirtyOwners(isClipping());
   if (const auto material = other.getBaseMaterial()) setMaterial(material);
-  followParentTransform();
+  followParents();
 }
 
 // The node's part comes last, so that the new attributes get the place this light then has.
@@ -102,6 +104,7 @@ Light& Light::operator=(const Light& other) {
 Light::~Light() {
   sendDeletionSignal();
   resetShadowCasters();
+  if (m_isWorking) tellLinkedNodesOfHiding();
 }
 
 void Light::accept(NodeVisitor& visitor) { visitor.apply(*this); }
@@ -165,6 +168,7 @@ bool Light::setAttributes(Values group) {
 void Light::replaceAttributes(const Values& group) {
   const Values before = std::exchange(m_attributes, group);
   group->setDirtyOwners(isClipping());
+  if (group->hasParameter(kShown)) group->forceParameterDouble(kShown, m_isWorking);
   for (const auto& appearance : ownersOf<Appearance>(*before)) {
     for (const auto& [id, held] : Appearance::LightMap(appearance->getLightMap()))
       if (held == before) appearance->addLight(id, group);
@@ -226,9 +230,8 @@ bool Light::setValueAsString(const IString& name, Parameter::Type type, const IS
   return created;
 }
 
-// Hiding the grip alone doesn't switch a light off, so that doesn't count here.
 void Light::tellLinkedNodes() {
-  if (Node::isDisplayed()) attributes()->dirtyOwners();
+  if (m_isWorking) attributes()->dirtyOwners();
 }
 
 // Place
@@ -312,34 +315,37 @@ void Light::setDirty(int flag, bool on, bool propagate, Node* source) {
       on && flag == kDirtyMatrix && !std::exchange(m_settingMatrixFromAttributes, false);
   Locator::setDirty(flag, on, propagate, source);
   if (moved) updateAttributesFromMatrix();
+  if (on && flag == kDirtyIsVisible) updateVisibility();
 }
 
 void Light::parentTransformDirty() { updateAttributesFromMatrix(); }
 
 // Visibility
 
-void Light::setIsVisible(bool on) {
-  const auto self = keepAlive(this);
-  Locator::setIsVisible(on);
+void Light::parentVisibilityChanged(bool areShown) {
+  m_areParentsShown = areShown;
   updateVisibility();
 }
 
-void Light::setIsAlternateVisible(bool on) {
-  const auto self = keepAlive(this);
-  Locator::setIsAlternateVisible(on);
-  updateVisibility();
-}
-
+// Hiding the grip alone doesn't switch a light off, so that doesn't count here.
 void Light::updateVisibility() {
-  const Values group = m_attributes;
-  if (const auto created = group->createParameter(kShown, Parameter::kDouble, u"0"))
+  const bool isWorking = m_areParentsShown && Node::isDisplayed() && !getIsDeleted();
+  if (std::exchange(m_isWorking, isWorking) == isWorking) return;
+  const auto self = keepAlive(this);
+  if (const auto created = m_attributes->createParameter(kShown, Parameter::kDouble, u"0"))
     created->setProperty(kShownProperty, true);
-  group->forceParameterDouble(kShown, Node::isDisplayed());
+  m_attributes->forceParameterDouble(kShown, isWorking);
+  tellLinkedNodesOfHiding();
+  if (isIllumination())
+    for (const auto& caster : ShadowCasters(m_casters)) caster->followLight(isWorking);
+}
+
+// Or of showing, or of the light's end: these reach them whether or not moves do.
+void Light::tellLinkedNodesOfHiding() {
+  const Values group = m_attributes;
   group->setDirtyOwners(true);
   group->dirtyOwners();
   group->setDirtyOwners(isClipping());
-  if (isIllumination())
-    for (const auto& caster : ShadowCasters(m_casters)) caster->followLight(Node::isDisplayed());
 }
 
 bool linkLightToNode(Light& light, Node& node) {

@@ -19,11 +19,13 @@ namespace krScene {
 //   sun->attributes()->setName(sun->getUniqueId());
 //   node->getAppearance()->setLighting(sun->attributes());
 //
+// It works while it and all groups above it are shown and not deleted; its grip may be hidden.
+//
 // What the renderer needs stands in its attributes. The light keeps "explicitLightType",
-// "lightPosition", "lightDirection", "lightVisible" and the axes of a clip box in step with the
-// node, in world space; the rest is the host's. The renderer sees each change; the linked nodes
-// hear only of showing and hiding, and of what clips. Taken out of the graph, it keeps its last
-// place in them.
+// "lightPosition", "lightDirection", the axes of a clip box and, once it was hidden, "lightVisible"
+// in step with the node, in world space; the rest is the host's. The renderer sees each change; the
+// linked nodes hear only of showing and hiding, and of what clips. While the host holds a light
+// that is taken out of the graph, it goes on working in its last place, unless it is hidden.
 class Light : public Locator {
  public:
   using IString = krString::IString;
@@ -90,6 +92,8 @@ class Light : public Locator {
   void setLightDirection(const krLinear::Normal& direction);
   void updateMatrixFromAttributes();
 
+  bool isWorking() const { return m_isWorking; }  // lights or clips the linked nodes
+
   bool isLightOn() const { return m_on; }
   void setIsLightOn(bool on) { m_on = on; }  // tells nobody
 
@@ -99,8 +103,6 @@ class Light : public Locator {
   const ShadowCasters& getShadowCasters() const { return m_casters; }
 
   void accept(NodeVisitor& visitor) override;
-  void setIsVisible(bool on) override;
-  void setIsAlternateVisible(bool on) override;
   void setDirty(int flag, bool on = true, bool propagate = true, Node* source = nullptr) override;
 
  protected:
@@ -112,6 +114,7 @@ class Light : public Locator {
   static const IString& theClipBoxGridId;
 
   void parentTransformDirty() override;
+  void parentVisibilityChanged(bool areShown) override;
 
  private:
   static bool areAttributesValid(const Values& group);
@@ -119,6 +122,7 @@ class Light : public Locator {
   void updateAttributesFromMatrix();
   void updateVisibility();
   void tellLinkedNodes();
+  void tellLinkedNodesOfHiding();
   krLinear::Vector readVector(const IString& name) const;
   void writeVector(const IString& name, const krLinear::Vector& vector);
 
@@ -129,6 +133,8 @@ class Light : public Locator {
   ShadowCasters m_casters;
   bool m_settingMatrixFromAttributes = false;
   bool m_on = true;
+  bool m_areParentsShown = true;
+  bool m_isWorking = true;
 };
 
 // Lets the light shine on the node, or clip it, under the light's present id. False if it does

@@ -1,5 +1,6 @@
 #include "scene/TestScene.h"
 #include "scene/light/Light.h"
+#include "scene/lod/LodCollapse.h"
 
 namespace krScene::test {
 namespace {
@@ -65,6 +66,51 @@ TEST(Light, LinkedNodesHearOfMovesOnlyWhenItClipsButAlwaysOfHiding) {
     EXPECT_EQ(light->getValueAsString(u"lightVisible"), u"0");
     EXPECT_EQ(caster->isEnabled(), light->isClipping());
   }
+}
+
+TEST(Light, WorksOnlyWhileItAndAllAboveItAreShown) {
+  const auto light = make<Light>(u"light");
+  const auto linked = make();
+  const auto inner = groupOf({light}), group = groupOf({inner}), hidden = groupOf({});
+  const Ref<LodCollapse> merged = new LodCollapse;
+  hidden->setIsVisible(false);
+  linkLightToNode(*light, *linked);
+  const std::pair<const char*, std::function<void(bool)>> ways[] = {
+      {"hidden", [&](bool on) { light->setIsVisible(on); }},
+      {"deleted", [&](bool on) { light->setIsDeleted(!on); }},
+      {"group hidden", [&](bool on) { group->setIsVisible(on); }},
+      {"group hidden otherwise", [&](bool on) { inner->setIsAlternateVisible(on); }},
+      {"group deleted", [&](bool on) { group->setIsRemoved(!on); }},
+      {"moved",
+       [&](bool on) {
+         (on ? hidden : group)->removeChild(inner);
+         (on ? group : hidden)->insertChild(inner);
+       }},
+      {"merged group hidden",
+       [&](bool on) {
+         if (!on) merged->setCollapseGroup(group);
+         EXPECT_TRUE(merged->isCollapsed() && light->isWorking() != on);
+         merged->setIsVisible(on);
+       }},
+  };
+  for (const auto& [name, show] : ways)
+    for (const bool on : {false, true}) {
+      clean(*linked);
+      show(on);
+      EXPECT_EQ(light->isWorking(), on) << name;
+      EXPECT_EQ(light->getValueAsString(u"lightVisible"), on ? u"1" : u"0") << name;
+      EXPECT_EQ(linked->getAppearance()->getParameters()->hasParameter(u"totalExtraLights"), on);
+      EXPECT_TRUE(linked->isDirty(Node::kDirtyAppearance)) << name;
+    }
+}
+
+TEST(Light, TellsTheLinkedNodesOfItsEnd) {
+  const auto linked = make();
+  const auto group = groupOf({make<Light>(u"light")});
+  linkLightToNode(dynamic_cast<Light&>(*group->getChild(0)), *linked);
+  clean(*linked);
+  group->removeAllChildren();
+  EXPECT_TRUE(linked->isDirty(Node::kDirtyAppearance));
 }
 
 TEST(Light, ShownAgainBringsBackOnlyTheShadowsThatItHid) {

@@ -303,6 +303,12 @@ void LodCollapse::onOwnedObjectDirty(krSupport::OwnedObject* object) {
   if (m_isIncomplete) setDirty(kDirtyLodCollapse);
 }
 
+void LodCollapse::parentVisibilityChanged(bool areShown) {
+  LodGroup::parentVisibilityChanged(areShown);
+  const bool isShown = areShown && isDisplayed() && !getIsDeleted();
+  for (const auto& child : Nodes(m_originalChildren)) tellIfShown(*child, isShown);
+}
+
 bool LodCollapse::resetCollapseState() {
   m_collapseData.reset();
   m_isIncomplete = false;

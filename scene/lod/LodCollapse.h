@@ -66,6 +66,7 @@ class LodCollapse : public LodGroup {
   using LodGroup::operator=;
   LodCollapse& operator=(const LodCollapse& other);  // only what a LodGroup has
   void onOwnedObjectDirty(krSupport::OwnedObject* object) override;
+  void parentVisibilityChanged(bool areShown) override;  // the lamps set aside shine on
 
   static bool skipLodGroup(const LodGroup& group);
   // The fewest levels among the groups that have any; 0 without such, -1 if one has no original.

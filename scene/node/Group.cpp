@@ -38,7 +38,7 @@ int Group::insertChildAtIndex(kr::Reference<Node> child, int index) {
   child->setLastDirtySource(nullptr);
   child->setLastDirtyFlag(kDirtyChildren);
   setDirty(kDirtyChildren, true, true, child.get());
-  child->setDirty(kDirtyMatrix);
+  child->markPlaced();
   return index;
 }
 
@@ -58,7 +58,7 @@ int Group::removeChild(kr::Reference<Node> child) {
   child->setLastDirtyFlag(kDirtyChildren);
   setDirty(kDirtyChildren, true, true, child.get());
   if (child == m_lastDirtySource) setLastDirtySource(nullptr);
-  if (moved) child->setDirty(kDirtyMatrix);
+  if (moved) child->markPlaced();
   return index;
 }
 
@@ -87,14 +87,14 @@ int Group::releaseChildren(bool announce) {
     dirtyBoundingBox(true, false);
     setDirty(kDirtyChildren);
   }
-  for (Node* child : moved) child->setDirty(kDirtyMatrix);
+  for (Node* child : moved) child->markPlaced();
   return children->nodes.size();
 }
 
 void Group::link(Node& child) {
   if (!child.hasParents()) child.dirtyBoxesAfterMove();
   child.insertParent(this);
-  if (child.m_followsParentTransform) followParentTransform();
+  if (child.m_followsParents) followParents();
 }
 
 // Whether the child now takes its place from another parent.
@@ -116,13 +116,25 @@ void Group::setCollapseRoot(Group* root) {
 }
 
 void Group::setDirty(int flag, bool on, bool propagate, Node* source) {
-  if (!on || flag != kDirtyMatrix || isLeafNode())
-    return Node::setDirty(flag, on, propagate, source);
-  const auto self = keepAlive(this);
+  const bool tellsOfHiding = on && flag == kDirtyIsVisible && m_followsParents;
+  const bool marksChildren = on && flag == kDirtyMatrix && !isLeafNode();
+  const auto self = keepAlive(tellsOfHiding || marksChildren ? this : nullptr);
   Node::setDirty(flag, on, propagate, source);
+  if (tellsOfHiding) parentVisibilityChanged(areParentsShown());
+  if (!marksChildren) return;
   forEachChild([](Node& child) {
     if (!child.isDirty(kDirtyMatrix)) child.setDirty(kDirtyMatrix, true, false);
   });
+}
+
+void Group::parentVisibilityChanged(bool areShown) {
+  const bool isShown = areShown && isDisplayed() && !getIsDeleted();
+  forEachChild([&](Node& child) { tellIfShown(child, isShown); });
+}
+
+void Group::tellIfShown(Node& below, bool isShown) const {
+  const bool isPlacedHere = !below.m_firstParent || below.m_firstParent == this;
+  if (below.m_followsParents && isPlacedHere) below.parentVisibilityChanged(isShown);
 }
 
 BoundingBox Group::calculateBoundingBox(bool useBridge) const {

@@ -29,6 +29,9 @@ class Group : public Node {
   void setDirty(int flag, bool on = true, bool propagate = true, Node* source = nullptr) override;
 
  protected:
+  void parentVisibilityChanged(bool areShown) override;
+  // For nodes that take their visibility from this group, unless they have another place.
+  void tellIfShown(Node& below, bool isShown) const;
   // The union of the children that have a box and are neither deleted nor collapsed; hidden ones
   // count. Without any it is the origin, which adds nothing to the groups above.
   krSupport::BoundingBox calculateBoundingBox(bool useBridge) const override;

@@ -279,6 +279,8 @@ bool Node::isWorldVisible() const {
   return true;
 }
 
+bool Node::areParentsShown() const { return !m_firstParent || m_firstParent->isWorldVisible(); }
+
 int Node::getWorldInfo() const {
   for (int type : {kDefault, kEnvironment, kUnderlay, kOverlay, kOffscreen, kCrossSection,
                    kCrossSectionOutline, kManipulator, kLocator, kSceneWidget, kWorldType29})
@@ -379,7 +381,7 @@ void Node::setDirty(int flag, bool on, bool propagate, Node* source) {
   m_lastDirtyFlag = flag;
 
   // Once, from where the move began: groups pass the flag down without propagation.
-  const bool tellsSubgraph = flag == kDirtyMatrix && m_followsParentTransform;
+  const bool tellsSubgraph = flag == kDirtyMatrix && m_followsParents;
   // Counting would be most of the cost, and a plain node is done once it has called its parent.
   const bool goesOnAfterHandlers = m_extras || tellsSubgraph || parentCount() > 1;
   const auto self = keepAlive(goesOnAfterHandlers ? this : nullptr);
@@ -416,13 +418,19 @@ Node* Node::getLastDirtySource(bool deep) const {
 
 void Node::parentTransformDirty() {
   forEachChild([](Node& child) {
-    if (child.m_followsParentTransform) child.parentTransformDirty();
+    if (child.m_followsParents) child.parentTransformDirty();
   });
 }
 
-void Node::followParentTransform() {
-  if (std::exchange(m_followsParentTransform, true)) return;
-  for (int i = 0; i < parentCount(); ++i) parentAt(i)->followParentTransform();
+// After it has come to another parent.
+void Node::markPlaced() {
+  setDirty(kDirtyMatrix);
+  if (m_followsParents) parentVisibilityChanged(areParentsShown());
+}
+
+void Node::followParents() {
+  if (std::exchange(m_followsParents, true)) return;
+  for (int i = 0; i < parentCount(); ++i) parentAt(i)->followParents();
 }
 
 }  // namespace krScene

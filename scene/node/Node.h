@@ -307,10 +307,11 @@ class Node : public krSupport::Owner,
   virtual void onPropertyChange(int property, bool value);
   virtual krSupport::BoundingBox calculateBoundingBox(bool useBridge) const;
 
-  // Tells the subgraph that an ancestor has moved. To spare the walk it only goes where a node
-  // has asked for it, by calling followParentTransform in its constructors.
+  // Tell the subgraph that an ancestor has moved, or whether all of them are shown. To spare the
+  // walk they only go where a node has asked for it, by calling followParents in its constructors.
   virtual void parentTransformDirty();
-  void followParentTransform();
+  virtual void parentVisibilityChanged(bool /*areShown*/) {}
+  void followParents();
 
   // For onOwnedObjectDirty with pageable data. True on the paging thread: then the call is
   // repeated by announcePagedData, and the node must not be touched now.
@@ -364,6 +365,8 @@ class Node : public krSupport::Owner,
   void setDirtyParents(int flag);
   void markVisibilityChanged();
   void markMoved();
+  void markPlaced();
+  bool areParentsShown() const;
   void preMultByNamed(krLinear::AffineMatrix& matrix) const;
   krLinear::AffineMatrix originalLocalMatrix() const;
   krLinear::AffineMatrix pivotFrame() const;
@@ -392,8 +395,8 @@ class Node : public krSupport::Owner,
   bool m_useNodePivot = false;
   bool m_quietDirtyPropagation = false;
   bool m_maintainSceneHierarchy = false;
-  bool m_followsParentTransform = false;  // or a node below does, or once did
-  bool m_boxForgotten = false;            // since its computation began
+  bool m_followsParents = false;  // or a node below does, or once did
+  bool m_boxForgotten = false;    // since its computation began
 
   mutable kr::Reference<Appearance> m_appearance;  // made on first use
   kr::Reference<Bridge> m_bridge;

@@ -61,11 +61,9 @@ void updateDrawAppearance(Light& light, MeshGeometry& outlineMesh) {
   setColor(*grip, u"transparencyColor", color);
 }
 
-bool isShown(const Node& node) { return node.isDisplayed() && !node.getIsDeleted(); }
-
 bool wantsOutline(const Light& light) {
   const auto enable = light.getParameterByName(u"outlineEnable");
-  return isShown(light) && (!enable || enable->getValueAsDoubleWithDefault(0, 0) > 0.5);
+  return light.isWorking() && light.isDisplayed() && (!enable || enable->getValueAsDoubleWithDefault(0, 0) > 0.5);
 }
 
 // Nodes keep their links when the host takes them out of the scene, or a collapse sets them aside.

@@ -32,6 +32,8 @@ void shareMaterials(const Appearance& original, Appearance& duplicate) {
   duplicate.setLighting(original.getLighting());
   duplicate.setEnvironmentLighting(original.getEnvironmentLighting());
   duplicate.setStyleProperties(original.getStyleProperties());
+  for (const auto& [id, light] : original.getLightMap()) duplicate.addLight(id, light);
+  for (const auto& [id, light] : original.getClipLightMap()) duplicate.addClipLight(id, light);
 }
 
 void copyAssociations(const Appearance& original, Appearance& duplicate) {
@@ -41,14 +43,15 @@ void copyAssociations(const Appearance& original, Appearance& duplicate) {
     duplicate.setLayerAssociations(new ObjectAssociations(*original.getLayerAssociations(i)), i);
 }
 
-void finishLight(const Light& original, Light& duplicate) {
-  duplicate.setLightType(original.getLightType());
-  duplicate.setMaterial(original.getBaseMaterial());
-  duplicate.setShowGrip(original.showGrip());
-  if (!original.isClipping()) return;
-  kr::list<kr::Reference<Node>> clipped;
-  getLinkedNodes(original, clipped);
-  for (const kr::Reference<Node>& node : clipped) linkLightToNode(duplicate, *node);
+// Whether the node was linked to the light with these attributes.
+bool unlink(const Appearance::Values& light, const Node& node) {
+  const kr::Reference<Appearance> appearance = node.getAppearance();
+  const int before = appearance->getNumLights() + appearance->getNumClipLights();
+  for (const auto& [id, held] : Appearance::LightMap(appearance->getLightMap()))
+    if (held == light) appearance->removeLight(id);
+  for (const auto& [id, held] : Appearance::LightMap(appearance->getClipLightMap()))
+    if (held == light) appearance->removeClipLight(id);
+  return appearance->getNumLights() + appearance->getNumClipLights() < before;
 }
 
 Id withCopyId(Id id, const krString::IString& copyId) {
@@ -173,13 +176,49 @@ void DuplicateVisitor::copyState(const Node& original, Node& duplicate) const {
   duplicate.setProperty(Node::kOriginal, original.hasProperty(Node::kOriginal));
 }
 
-void DuplicateVisitor::copyAppearance(const Node& original, Node& duplicate) const {
+void DuplicateVisitor::copyAppearance(Node& original, Node& duplicate) const {
   const kr::Reference<Appearance> from = original.getAppearance(), to = duplicate.getAppearance();
   if (from == to) return;  // shared by a copy constructor: writing to it would change the original
-  if (has(kDuplicateAppearance)) shareMaterials(*from, *to);
+  if (has(kDuplicateAppearance)) {
+    shareMaterials(*from, *to);
+    passLinks(from->getLightMap(), original);
+    passLinks(from->getClipLightMap(), original);
+  }
   if (!has(kDuplicateObjectProperties)) return;
   copyObjectProperties(*from, *to);
   if (has(kDuplicateAppearance)) copyAssociations(*from, *to);
+}
+
+void DuplicateVisitor::finishLight(const Light& original, Light& duplicate) {
+  duplicate.setLightType(original.getLightType());
+  duplicate.setMaterial(original.getBaseMaterial());
+  duplicate.setShowGrip(original.showGrip());
+  m_lights[original.attributes()] = &duplicate;
+  kr::list<kr::Reference<Node>> linked;
+  getLinkedNodes(original, linked);
+  for (const kr::Reference<Node>& node : linked) passLink(original.attributes(), duplicate, *node);
+}
+
+// For lights that were duplicated before the node.
+void DuplicateVisitor::passLinks(const Appearance::LightMap& lights, Node& original) const {
+  for (const auto& [id, light] : Appearance::LightMap(lights)) {
+    const auto duplicate = m_lights.find(light);
+    if (duplicate != m_lights.end()) passLink(light, *duplicate->second, original);
+  }
+}
+
+// If both a light and what it is linked to are duplicated, the duplicates are linked to each other.
+void DuplicateVisitor::passLink(const Appearance::Values& light, Light& duplicate,
+                                Node& linked) const {
+  const kr::Reference<Node> copy = getDuplicate(&linked);
+  const bool hasOwnLinks =
+      copy && has(kDuplicateAppearance) && copy->getAppearance() != linked.getAppearance();
+  if (!hasOwnLinks) {
+    if (duplicate.isClipping()) linkLightToNode(duplicate, linked);
+  } else if (duplicate.hasUniqueId() && unlink(light, *copy)) {
+    unlink(duplicate.attributes(), linked);
+    linkLightToNode(duplicate, *copy);
+  }
 }
 
 void DuplicateVisitor::copyObjectProperties(const Appearance& original,

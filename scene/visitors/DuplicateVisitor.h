@@ -8,6 +8,10 @@ namespace krScene {
 // Copies the subgraph that accepts it; ask it afterwards for the duplicate of any original. A node
 // with several parents gets one duplicate. Lines, images, texts, circles, points and locators
 // other than lights become plain nodes. Use one for each run: it holds originals and duplicates.
+//
+// With their appearance duplicates take the lights that shine on their originals or clip them, or
+// the duplicates of these lights, if they have any with an id. A duplicate light shines on nothing
+// else, but clips all that its original clips.
 class DuplicateVisitor : public NodeVisitor {
  public:
   enum Options {
@@ -20,7 +24,7 @@ class DuplicateVisitor : public NodeVisitor {
     kDuplicateRename = 0x40,     // a new id, and the original's label
     kDuplicatePendingLevel = 0x80,
     kDuplicateObjectProperties = 0x100,  // with kDuplicateAppearance also the associations
-    kDuplicateAppearance = 0x200,
+    kDuplicateAppearance = 0x200,        // shares materials and lights, but no shadows
     kDuplicateOriginalMatrices = 0x400,
     kDuplicateShadowReceiver = 0x1000,  // takes the shadow settings out of the object properties
     // Exactly this value uses the copy constructors, whose copies share the appearance.
@@ -66,12 +70,16 @@ class DuplicateVisitor : public NodeVisitor {
 
   void rename(const Node& original, Node& duplicate);
   void copyState(const Node& original, Node& duplicate) const;
-  void copyAppearance(const Node& original, Node& duplicate) const;
+  void copyAppearance(Node& original, Node& duplicate) const;
   void copyObjectProperties(const Appearance& original, Appearance& duplicate) const;
+  void finishLight(const Light& original, Light& duplicate);
+  void passLinks(const Appearance::LightMap& lights, Node& original) const;
+  void passLink(const Appearance::Values& light, Light& duplicate, Node& linked) const;
   void copyLevelOfDetail(const LodGroup& original, LodGroup& duplicate) const;
   void duplicateChildren(Node& original, Node& duplicate);
 
   kr::unordered_map<kr::Reference<Node>, Duplicate> m_duplicates;
+  kr::unordered_map<Appearance::Values, Light*> m_lights;  // duplicates, by the originals' values
   int m_options;
   kr::vector<kr::Reference<Node>>* m_childCollector = nullptr;  // duplicates for the open group
   bool m_traverseChildren = true;

@@ -84,6 +84,49 @@ TEST(DuplicateVisitor, ADuplicateClipPlaneClipsTheSameNodes) {
   EXPECT_EQ(clipped->getAppearance()->getClipLight(u"plane[0]"), copy->attributes());
 }
 
+TEST(DuplicateVisitor, LightsReachDuplicatesAndTheirOwnDuplicatesOnlyThose) {
+  const auto lightOf = [](Light::LightType type, const char16_t* id) {
+    const auto light = make<Light>(id);
+    light->setLightType(type);
+    return light;
+  };
+  for (const auto type : {Light::kSpotLight, Light::kClipPlaneLight}) {
+    const auto before = lightOf(type, u"before"), after = lightOf(type, u"after"),
+               outside = lightOf(type, u"outside");
+    const auto lit = make(), floor = make();
+    for (const auto& light : {before, after, outside}) linkLightToNode(*light, *lit);
+    linkLightToNode(*after, *floor);
+    const auto idsOn = [&](const Node& node) {
+      krString::IString ids;
+      const auto appearance = node.getAppearance();
+      for (const auto* lights : {&appearance->getLightMap(), &appearance->getClipLightMap()})
+        for (const auto& [id, values] : *lights) {
+          const Ref<Node> light = Node::getNodeById(id);
+          ids += id + (dynamic_cast<Light&>(*light).attributes() == values ? u" " : u"! ");
+        }
+      return ids;
+    };
+    const auto copy =
+        duplicateOf(groupOf({before, lit, after}),
+                    V(V::kDuplicateHierarchy | V::kDuplicateRename | V::kDuplicateAppearance));
+    EXPECT_EQ(idsOn(*lit), u"after before outside ");
+    EXPECT_EQ(idsOn(*copy->getChild(1)), u"after[0] before[0] outside ");
+    EXPECT_EQ(idsOn(*floor), before->isClipping() ? u"after after[0] " : u"after ");
+    EXPECT_EQ(idsOn(*duplicateOf(lit, V(V::kDuplicateAppearance))), u"after before outside ");
+  }
+}
+
+TEST(DuplicateVisitor, ADuplicateSunDoesNotBecomeALamp) {
+  const auto sun = make<Light>(u"sun");
+  const auto node = make();
+  node->getAppearance()->setLighting(sun->attributes());
+  const auto copy =
+      duplicateOf(groupOf({node, sun}),
+                  V(V::kDuplicateHierarchy | V::kDuplicateRename | V::kDuplicateAppearance));
+  EXPECT_EQ(copy->getChild(0)->getAppearance()->getLighting(), sun->attributes());
+  EXPECT_EQ(copy->getChild(0)->getAppearance()->getNumLights(), 0);
+}
+
 TEST(DuplicateVisitor, CopyNumbersComeFromTheVisitorOrTheModel) {
   const auto node = make(u"n[1]");
   EXPECT_EQ(duplicateOf(node, DuplicateModelVisitor(u"7", V::kDuplicateRename))->getId(),

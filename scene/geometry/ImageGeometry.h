@@ -5,8 +5,15 @@
 
 namespace krScene {
 
-// A picture on a plane. It makes its own material when it first needs one, and keeps path,
-// blending, filters, wrapping and colour in that.
+// A picture that fills the square from (-1, -1) to (1, 1) of the node's xy-plane. Its size and its
+// plane come from the matrix: for a label of 48 x 16 units that stands upright, facing -y,
+//
+//   AffineMatrix place;
+//   place.setFrame(middle, {24, 0, 0}, {0, 0, 8}, {0, -1, 0});
+//   label->setMatrix(place);
+//
+// It makes its own material when it first needs one, and keeps path, blending, filters, wrapping
+// and colour in that. With that it is only drawn; traced pictures need a mesh with a texture.
 class ImageGeometry : public Geometry {
  public:
   using IString = krString::IString;
@@ -22,10 +29,12 @@ class ImageGeometry : public Geometry {
   const IString& getImagePath() const { return m_settings.path; }
   void setImagePath(const IString& path);  // the same path again reloads a file that has changed
 
+  // Only kept: it is blended over what lies behind it by its alpha.
   const IString& getBlendSourceFunction() const { return m_settings.blendSource; }
   void setBlendSourceFunction(const IString& function);
   const IString& getBlendDestinationFunction() const { return m_settings.blendDestination; }
   void setBlendDestinationFunction(const IString& function);
+
   const IString& getMinFilterMode() const { return m_settings.minFilter; }
   void setMinFilterMode(const IString& mode);
   const IString& getMagFilterMode() const { return m_settings.magFilter; }
@@ -36,22 +45,25 @@ class ImageGeometry : public Geometry {
   void setColor(float r, float g, float b, float a);
   void useColor(bool on);  // black, unless one is set
 
+  // 32 x 32 pixels whatever the matrix and the distance. Only with an orientation constraint.
+  bool getIsFixedPixelSize() const { return m_settings.fixedPixelSize; }
+  void setIsFixedPixelSize(bool on) { change(m_settings.fixedPixelSize, on); }
+  int getOrientationConstraint() const { return m_settings.orientationConstraint; }
+  void setOrientationConstraint(int constraint);  // unknown ones count as kUnconstrained
+
+  // Only kept, for hosts that make their own matrix of them.
   bool usesXYPlane() const { return m_settings.usesXYPlane; }
   float getExplicitWidth() const { return m_settings.explicitWidth; }
   void setExplicitWidth(float width) { change(m_settings.explicitWidth, width); }
   float getExplicitHeight() const { return m_settings.explicitHeight; }
   void setExplicitHeight(float height) { change(m_settings.explicitHeight, height); }
-  bool getIsFixedPixelSize() const { return m_settings.fixedPixelSize; }
-  void setIsFixedPixelSize(bool on) { change(m_settings.fixedPixelSize, on); }
   float getFixedPixelWidth() const { return m_settings.fixedPixelWidth; }
   void setFixedPixelWidth(float width) { change(m_settings.fixedPixelWidth, width); }
   float getFixedPixelHeight() const { return m_settings.fixedPixelHeight; }
   void setFixedPixelHeight(float height) { change(m_settings.fixedPixelHeight, height); }
-  int getOrientationConstraint() const { return m_settings.orientationConstraint; }
-  void setOrientationConstraint(int constraint);  // unknown ones count as kUnconstrained
 
   _State getDepthState() const { return m_settings.depthState; }
-  bool setDepthState(_State state);  // sets no flag; always true
+  bool setDepthState(_State state);  // before it is first drawn; always true
 
   void accept(NodeVisitor& visitor) override { visitor.apply(*this); }
   void setAllDirty(bool on) override { setFlagsUpTo(kDirtyImage, on); }

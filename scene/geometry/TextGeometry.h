@@ -6,8 +6,8 @@
 
 namespace krScene {
 
-// A label that the renderer draws into a texture. Height and width are in units of the scene; only
-// in the overlay are these pixels.
+// A label that the renderer draws into a texture; traced pictures lack it. Height and width are in
+// units of the scene; only in the overlay are these pixels.
 class TextGeometry : public Geometry {
  public:
   enum { kDirtyText = 10, kDirtyFont, kDirtyFormat };

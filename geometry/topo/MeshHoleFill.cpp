@@ -420,6 +420,22 @@ Array<int> findOldTriangles(const TopoMesh& topoMesh, const MeshModifyRep& regio
   return old;
 }
 
+// What was selected stays so.
+void moveSelection(const BitVector& triangles, const BitVector& vertices, const Movement& movement,
+                   CompactMesh& mesh) {
+  BitVector& nowTriangles = mesh.getSelectedTriangles();
+  BitVector& nowVertices = mesh.getSelectedVertices();
+  nowTriangles = BitVector(triangles.size() > 0 ? mesh.getNumTriangles() : 0);
+  nowVertices = BitVector(vertices.size() > 0 ? mesh.getNumVertices() : 0);
+  for (int t = 0; t < movement.oldTriangles.size(); ++t) {
+    if (triangles.isBitSet(movement.oldTriangles[t])) nowTriangles.setBit(t);
+  }
+  for (int v = 0; v < movement.vertexMap.size(); ++v) {
+    if (vertices.isBitSet(v) && movement.vertexMap[v] >= 0)
+      nowVertices.setBit(movement.vertexMap[v]);
+  }
+}
+
 int fillLoops(CompactMesh& mesh, const MeshAdjTris& adjacency, const MeshAdjVertices& neighbours,
               const MeshBoundaries& boundaries, const kr::list<int>& loops, HoleQuality quality,
               krUtil::Progress& progress, Movement& movement) {
@@ -453,7 +469,10 @@ int fillLoops(CompactMesh& mesh, const MeshAdjTris& adjacency, const MeshAdjVert
   }
   if (numFilled == 0) return 0;
   movement.oldTriangles = findOldTriangles(topoMesh, region, triangles);
+  const BitVector selectedTriangles = mesh.getSelectedTriangles();
+  const BitVector selectedVertices = mesh.getSelectedVertices();
   region.merge(movement.vertexMap, nullptr);
+  moveSelection(selectedTriangles, selectedVertices, movement, mesh);
   return numFilled;
 }
 

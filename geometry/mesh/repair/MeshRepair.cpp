@@ -3,8 +3,22 @@
 #include "geometry/mesh/editing/MeshDelete.h"
 #include "geometry/mesh/queries/MeshSelect.h"
 #include "geometry/mesh/repair/MeshOrient.h"
+#include "geometry/mesh/repair/MeshReplace.h"
 
 namespace krGeom {
+namespace {
+
+void addNeighbours(const CompactMesh& mesh, const MeshAdjTris& adjacency, BitVector& triangles) {
+  const BitVector inner = triangles;
+  for (int t = 0; t < inner.size(); ++t) {
+    if (!inner.isBitSet(t)) continue;
+    for (const int v : mesh.getTriangles()[t].vertices) {
+      for (int i = 0; i < adjacency.numTris(v); ++i) triangles.setBit(adjacency.triIndices(v)[i]);
+    }
+  }
+}
+
+}  // namespace
 
 void MeshRepair::checkGoodAngles(bool check) {
   m_checksGoodAngles = check;
@@ -65,20 +79,48 @@ bool MeshRepair::repair() {
       if (m_triedOrientation && !isMobiusStripRemovable()) return false;
       repairOrientation();
       break;
-    case MeshCharacteristics::kNonIntersecting:
-      deleteTriangles(m_characteristics->getIntersectingTriangles());
-      break;
-    case MeshCharacteristics::kGoodAngles: {
-      kr::vector<int> folded;
-      m_characteristics->getGoodAnglesResult().getAdjacentTriangles(*m_mesh, *adjacency(), folded);
-      MeshDeleteSelected{*m_mesh}(*adjacency(), folded);
-      break;
-    }
-    default:
+    case 0:
       return false;
+    default:
+      replace(MeshCharacteristics::Test(findFault()));
+      return true;
   }
   m_characteristics->reset(MeshCharacteristics::kAllTests);
   return true;
+}
+
+// False when there are none.
+bool MeshRepair::findTriangles(MeshCharacteristics::Test fault, BitVector& triangles) const {
+  MeshCharacteristics& mesh = *m_characteristics;
+  if (fault == MeshCharacteristics::kNonIntersecting) {
+    if (mesh.checkNonIntersecting()) return false;
+    triangles = mesh.getIntersectingTriangles();
+    return true;
+  }
+  if (mesh.checkGoodAngles(m_minGoodAngle)) return false;
+  kr::vector<int> folded;
+  mesh.getGoodAnglesResult().getAdjacentTriangles(*m_mesh, *adjacency(), folded);
+  triangles = BitVector(m_mesh->getNumTriangles());
+  for (const int t : folded) triangles.setBit(t);
+  return true;
+}
+
+// What closes a hole may have the fault again. So each round takes more of the triangles around,
+// and after the last one the holes stay.
+void MeshRepair::replace(MeshCharacteristics::Test fault) {
+  constexpr int kNumRounds = 6;
+  BitVector triangles;
+  for (int round = 0; round < kNumRounds; ++round) {
+    if (!findTriangles(fault, triangles)) return;
+    for (int ring = 0; ring < round; ++ring) addNeighbours(*m_mesh, *adjacency(), triangles);
+    if (!meshReplaceTriangles(*m_mesh, triangles)) m_hasMadeHoles = true;
+    m_characteristics->reset(MeshCharacteristics::kAllTests);
+  }
+  while (findTriangles(fault, triangles)) {
+    deleteTriangles(triangles);
+    m_characteristics->reset(MeshCharacteristics::kAllTests);
+    m_hasMadeHoles = true;
+  }
 }
 
 void MeshRepair::repairOrientation() {
@@ -110,7 +152,7 @@ void MeshRepair::deleteTriangles(const BitVector& triangles) {
 bool MeshRepair::repairAll(bool* isRepaired) {
   bool isChanged = false;
   while (repairOnce()) isChanged = true;
-  if (isRepaired) *isRepaired = !needsRepair();
+  if (isRepaired) *isRepaired = !needsRepair() && !m_hasMadeHoles;
   return isChanged;
 }
 

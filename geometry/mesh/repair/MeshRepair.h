@@ -9,6 +9,11 @@ namespace krGeom {
 // Makes a mesh, which it refers to, a sound surface, one kind of fault after the other: triangles
 // that are double or without area, edges of more than two triangles, mixed winding, and if wanted
 // triangles that cut each other and sharp folds. Copies share the characteristics.
+//
+// Holes are no fault. Triangles that cut each other or fold are deleted, with what they cut off
+// inside a body, and the holes are closed from rim to rim (meshReplaceTriangles): the shape changes
+// there by about the size of these triangles, and bodies that overlapped stand side by side, a
+// little apart.
 class MeshRepair {
  public:
   explicit MeshRepair(CompactMesh& mesh)
@@ -27,7 +32,8 @@ class MeshRepair {
   bool needsRepair() const { return findFault() != 0; }
   bool canRepair() const;
   bool repairOnce() { return canRepair() && repair(); }  // whether the mesh changed
-  bool repairAll(bool* isRepaired = nullptr);            // also tells whether no fault is left
+  // Also tells whether no fault is left, nor a hole that was made by deleting what cut or folded.
+  bool repairAll(bool* isRepaired = nullptr);
 
   // A piece that has one side only cannot be wound consistently. It is deleted unless it is all.
   bool hasMobiusStrip() const;
@@ -38,6 +44,8 @@ class MeshRepair {
   int findFault() const;  // the first test of MeshCharacteristics that fails, 0 for none
   bool repair();
   void repairOrientation();
+  void replace(MeshCharacteristics::Test fault);
+  bool findTriangles(MeshCharacteristics::Test fault, BitVector& triangles) const;
   void deleteTriangles(const BitVector& triangles);
   kr::Reference<MeshAdjTris> adjacency() const;
 
@@ -47,6 +55,7 @@ class MeshRepair {
   double m_minGoodAngle = std::numbers::pi / 2;
   bool m_checksSelfIntersection = false;
   bool m_triedOrientation = false;
+  bool m_hasMadeHoles = false;
   BitVector m_mobiusTriangles;  // which could not be wound consistently
 };
 

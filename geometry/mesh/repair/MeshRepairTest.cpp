@@ -3,6 +3,10 @@
 #include <cmath>
 
 #include "geometry/mesh/TestMeshes.h"
+#include "geometry/mesh/connectivity/MeshPlaces.h"
+#include "geometry/mesh/editing/MeshConcatenate.h"
+#include "geometry/mesh/making/MeshRoundSolids.h"
+#include "geometry/mesh/measuring/MeshMass.h"
 #include "geometry/mesh/repair/MeshRepair.h"
 
 namespace krGeom {
@@ -52,7 +56,7 @@ TEST(MeshRepair, MendsOneFaultAfterTheOther) {
          m.getVertices()[18] = {1.3f, 1.3f, 1};
          addTriangles(m, {{{16, 17, 18}}});
        },
-       1, 17},
+       1, 18},
       {"all over, then a strip", [](CompactMesh& m) { addMobiusStrip(m, 5); }, 2, 18},
   };
   for (const auto& c : cases) {
@@ -71,6 +75,47 @@ TEST(MeshRepair, MendsOneFaultAfterTheOther) {
     bool isRepaired = false;
     EXPECT_FALSE(repair.repairAll(&isRepaired));
     EXPECT_TRUE(isRepaired) << c.name;
+  }
+}
+
+CompactMesh makeBalls(double distance, int numSegments) {
+  CompactMesh balls[2];
+  kr::list<MeshPlacement> placements;
+  for (const int i : {0, 1}) {
+    constructSphere(krLinear::Point(i * distance, i * 0.01, i * 0.02), 4, numSegments, balls[i]);
+    placements.append(MeshPlacement());
+    placements.back().mesh = &balls[i];
+  }
+  CompactMesh mesh;
+  meshConcatenate(mesh, placements, nullptr, nullptr);
+  return mesh;
+}
+
+int countHoles(const CompactMesh& mesh) {
+  return SimpleMeshCache().getBoundaries(meshJoinPlaces(mesh, MeshSeams(mesh).join()))->size();
+}
+
+TEST(MeshRepair, BodiesThatCrossStayClosed) {
+  const struct {
+    double distance;
+    int numSegments;
+    bool isRepaired;  // else the triangles are too large to tell the shape
+  } cases[] = {{7.9, 12, true}, {7, 12, true}, {4, 20, true}, {1, 20, true}, {4, 1, false}};
+  for (const auto& [distance, numSegments, isExpected] : cases) {
+    kr::Reference<CompactMesh> mesh = new CompactMesh(makeBalls(distance, numSegments));
+    MeshRepair repair(*mesh);
+    repair.checkSelfIntersection(true);
+    bool isRepaired = !isExpected;
+    EXPECT_TRUE(repair.repairAll(&isRepaired));
+    EXPECT_FALSE(repair.needsRepair());
+    EXPECT_EQ(isRepaired, isExpected) << distance;
+    EXPECT_EQ(countHoles(*mesh) == 0, isExpected) << distance;
+    if (!isExpected) continue;
+    kr::list<kr::Reference<CompactMesh>> meshes;
+    meshes.append(mesh);
+    // Half of a ball on either side, and what is between their centres up to where they meet.
+    const double d = distance / 2, side = M_PI * (2 / 3.0 * 64 + 16 * d - d * d * d / 3);
+    EXPECT_NEAR(MeshMassCalculator(meshes).calculateVolume(), 2 * side, 0.03 * side) << distance;
   }
 }
 

@@ -1,0 +1,239 @@
+// On which side of the bodies a part lies is told by its winding number there, the sum of the solid
+// angles under which one of its points sees the triangles (van Oosterom and Strackee): one half on
+// the outer side of a body, and one more or less for each body around it. That takes linear time
+// for each large part, but only bodies whose box holds the point are asked.
+
+#include "geometry/mesh/repair/MeshReplace.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+#include <utility>
+#include <vector>
+
+#include "geometry/mesh/connectivity/MeshAdjacency.h"
+#include "geometry/mesh/connectivity/MeshComponents.h"
+#include "geometry/mesh/connectivity/MeshPlaces.h"
+#include "geometry/mesh/editing/MeshDelete.h"
+#include "geometry/mesh/elements/MeshCache.h"
+#include "geometry/mesh/elements/TriangleEdges.h"
+#include "geometry/space/BoxTests.h"
+#include "geometry/topo/MeshHoleFill.h"
+#include "krLinear/operations.h"
+#include "krUtil/Progress.h"
+
+namespace krGeom {
+namespace {
+
+using krLinear::Point;
+using krLinear::Vector;
+
+struct Part {  // of what is left of a piece
+  std::vector<int> triangles;
+  int largestTriangle = -1;
+  double area = 0, largestArea = -1;
+  double cutLength = 0;  // of its edges beside triangles that go
+  int numCutEdges = 0;
+  bool hasBorder = false;  // of the mesh as it was
+
+  bool isNarrow() const {  // than the mean edge along the cut
+    return !hasBorder && area * numCutEdges < cutLength * cutLength;
+  }
+};
+
+struct Piece {  // of the mesh as it was
+  std::vector<int> triangles;
+  std::vector<Part> parts;  // only if some triangles go
+  BoundingBox box;
+  bool isOpen = false, isCut = false, isTooCoarse = false;
+};
+
+class Pieces {
+ public:
+  // The surface is without seams. Adds what goes with the triangles to them.
+  Pieces(const CompactMesh& surface, BitVector& gone);
+
+  bool isAnyTooCoarse() const {
+    return std::ranges::any_of(m_pieces, [](const Piece& piece) { return piece.isTooCoarse; });
+  }
+  // Whether the surface ends at an edge of a triangle that stays, and no hole is to be closed
+  // there.
+  bool staysOpen(int t, int i) const {
+    const int other = across(t, i);
+    return other < 0 || (m_gone.isBitSet(other) && m_pieces[m_pieceOf[t]].isTooCoarse);
+  }
+
+ private:
+  Point corner(int t, int i) const {
+    return m_surface.getVertices()[m_surface.getTriangles()[t][i]].asPoint();
+  }
+  int across(int t, int i) const;
+  Part collect(int first, BitVector& visited) const;
+  void judge(Piece& piece);
+  double windingAt(const Part& part, const Piece& own) const;
+  double solidAngle(int t, const Point& p) const;
+
+  const CompactMesh& m_surface;
+  BitVector& m_gone;
+  MeshTriAdjTris m_neighbours;
+  Array<int> m_pieceOf;
+  std::vector<Piece> m_pieces;
+};
+
+Pieces::Pieces(const CompactMesh& surface, BitVector& gone) : m_surface(surface), m_gone(gone) {
+  meshTriAdjTris(surface, m_neighbours);
+  m_pieces.resize(meshComponents(surface, m_neighbours, &m_pieceOf));
+  for (int t = 0; t < surface.getNumTriangles(); ++t) {
+    Piece& piece = m_pieces[m_pieceOf[t]];
+    piece.triangles.push_back(t);
+    piece.isCut = piece.isCut || gone.isBitSet(t);
+    for (int i = 0; i < 3; ++i) {
+      piece.box.extend(krLinear::PointFlt(corner(t, i)));
+      piece.isOpen = piece.isOpen || across(t, i) < 0;
+    }
+  }
+  BitVector visited = gone;
+  for (Piece& piece : m_pieces) {
+    if (!piece.isCut) continue;
+    for (const int t : piece.triangles) {
+      if (!visited.isBitSet(t)) piece.parts.push_back(collect(t, visited));
+    }
+  }
+  for (Piece& piece : m_pieces) {
+    if (piece.isCut) judge(piece);
+  }
+}
+
+// The triangle beyond an edge, or -1; t itself where the edge has no length, as at a pole.
+int Pieces::across(int t, int i) const {
+  const MeshTriangle& triangle = m_surface.getTriangles()[t];
+  const int a = triangle[i], b = triangle[nextCorner(i)];
+  if (a == b) return t;
+  for (int k = 0; k < m_neighbours.numTris(t); ++k) {
+    const int other = m_neighbours.triIndices(t)[k];
+    if (findEdge(m_surface.getTriangles()[other], a, b) >= 0) return other;
+  }
+  return -1;
+}
+
+Part Pieces::collect(int first, BitVector& visited) const {
+  Part part;
+  part.triangles.push_back(first);
+  visited.setBit(first);
+  for (size_t k = 0; k < part.triangles.size(); ++k) {
+    const int t = part.triangles[k];
+    const Vector sides[] = {corner(t, 1) - corner(t, 0), corner(t, 2) - corner(t, 0)};
+    const double area = cross(sides[0], sides[1]).length() / 2;
+    part.area += area;
+    if (area > part.largestArea) part.largestArea = area, part.largestTriangle = t;
+    for (int i = 0; i < 3; ++i) {
+      const int other = across(t, i);
+      if (other < 0) {
+        part.hasBorder = true;
+      } else if (m_gone.isBitSet(other)) {
+        part.cutLength += distance(corner(t, i), corner(t, nextCorner(i)));
+        ++part.numCutEdges;
+      } else if (!visited.isBitSet(other)) {
+        visited.setBit(other);
+        part.triangles.push_back(other);
+      }
+    }
+  }
+  return part;
+}
+
+// The largest part tells on which side a piece should lie; of a closed one that is the outer side.
+void Pieces::judge(Piece& piece) {
+  const auto main = std::ranges::max_element(piece.parts, {}, &Part::area);
+  piece.isTooCoarse = main == piece.parts.end() ? !piece.isOpen : main->isNarrow();
+  if (piece.isTooCoarse || piece.parts.size() < 2) return;
+  const auto isWide = [](const Part& part) { return !part.isNarrow(); };
+  const bool isParted = std::ranges::count_if(piece.parts, isWide) > 1;
+  double expected = isParted ? windingAt(*main, piece) : 0;
+  if (!piece.isOpen) expected = std::copysign(0.5, expected);
+  for (const Part& part : piece.parts) {
+    if (part.hasBorder) continue;
+    if (isWide(part) && (!isParted || std::abs(windingAt(part, piece) - expected) < 0.75)) continue;
+    for (const int t : part.triangles) m_gone.setBit(t);
+  }
+}
+
+double Pieces::windingAt(const Part& part, const Piece& own) const {
+  const int place = part.largestTriangle;
+  const Point p =
+      corner(place, 0) +
+      ((corner(place, 1) - corner(place, 0)) + (corner(place, 2) - corner(place, 0))) * (1 / 3.0);
+  double sum = 0;
+  for (const Piece& piece : m_pieces) {
+    if (&piece != &own && (piece.isOpen || !contains(piece.box, krLinear::PointFlt(p)))) continue;
+    for (const int t : piece.triangles) {
+      if (t != place) sum += solidAngle(t, p);
+    }
+  }
+  return sum / (4 * std::numbers::pi);
+}
+
+double Pieces::solidAngle(int t, const Point& p) const {
+  const Vector a = corner(t, 0) - p, b = corner(t, 1) - p, c = corner(t, 2) - p;
+  const double la = a.length(), lb = b.length(), lc = c.length();
+  return 2 * std::atan2(a * cross(b, c), la * lb * lc + a * b * lc + b * c * la + c * a * lb);
+}
+
+using Edge = std::pair<int, int>;
+
+Edge makeEdge(int a, int b) { return std::minmax(a, b); }
+
+// Closes all holes of the mesh but those with an edge that is listed, and returns whether it could.
+bool closeHoles(CompactMesh& mesh, const CompactMesh& surface, const std::vector<Edge>& openEdges) {
+  SimpleMeshCache surfaceCache, cache;
+  const kr::Reference<MeshBoundaries> loops = surfaceCache.getBoundaries(surface);
+  kr::list<int> holes;
+  for (int loop = 0; loop < loops->size(); ++loop) {
+    bool isHole = true;
+    int last = loops->getEnd(loop)[-1];
+    for (const int* v = loops->getStart(loop); v != loops->getEnd(loop); last = *v++)
+      isHole = isHole && !std::ranges::binary_search(openEdges, makeEdge(last, *v));
+    if (isHole) holes.append(loop);
+  }
+  if (holes.isEmpty()) return true;
+  krUtil::Progress progress;
+  return meshHoleFill(mesh, *cache.getAdjTris(mesh), *cache.getAdjVertices(mesh), *loops, holes,
+                      kTriangulated, progress) == holes.size();
+}
+
+}  // namespace
+
+bool meshReplaceTriangles(CompactMesh& mesh, const BitVector& triangles) {
+  BitVector gone = triangles;
+  gone.resize(mesh.getNumTriangles());
+  std::vector<Edge> openEdges;  // of the mesh's own vertices, which may get new numbers
+  bool isAnyTooCoarse = false;
+  {
+    const CompactMesh surface = meshJoinPlaces(mesh, MeshSeams(mesh).join());
+    const Pieces pieces(surface, gone);
+    isAnyTooCoarse = pieces.isAnyTooCoarse();
+    for (int t = 0; t < mesh.getNumTriangles(); ++t) {
+      for (int i = 0; i < 3 && !gone.isBitSet(t); ++i) {
+        const MeshTriangle& triangle = mesh.getTriangles()[t];
+        if (pieces.staysOpen(t, i)) openEdges.push_back({triangle[i], triangle[nextCorner(i)]});
+      }
+    }
+  }
+  kr::vector<int> listed;
+  for (int t = 0; t < gone.size(); ++t) {
+    if (gone.isBitSet(t)) listed.append(t);
+  }
+  if (listed.isEmpty()) return true;
+  MeshDeleteSelected deletion(mesh);
+  deletion(*SimpleMeshCache().getAdjTris(mesh), listed);
+  if (mesh.getNumTriangles() == 0) return !isAnyTooCoarse;
+
+  const MeshPlaces places = MeshSeams(mesh).join();
+  const Remap& moved = *deletion.getVertexMap();
+  for (Edge& edge : openEdges)
+    edge = makeEdge(places(moved(edge.first)), places(moved(edge.second)));
+  std::ranges::sort(openEdges);
+  return closeHoles(mesh, meshJoinPlaces(mesh, places), openEdges) && !isAnyTooCoarse;
+}
+
+}  // namespace krGeom

@@ -178,7 +178,8 @@ TEST(external_shape, APartThatIsShownByItsNameAndByALinkIsOne) {
     for (const auto& shape : shapes) ASSERT_TRUE(shape->loadExternalModel());
     shapes[edited]->getModel()->style.createSurfaceMaterial(new label("new"));
     shapes[edited]->getModel()->announceAppearanceChange();
-    for (int saving = 0; saving < 2; ++saving) {
+    for (int saving = 0; saving < 3; ++saving) {
+      if (saving == 2) krOS::fileDelete(folder.path(u"wheel.tpf"));  // it comes back
       tpf_write_model writer(top.get(), folder.path(u"top.tpf"));
       writer.setSaveExternalModels(true);
       ASSERT_TRUE(writer.perform());

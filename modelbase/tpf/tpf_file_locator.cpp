@@ -25,9 +25,9 @@ IString numbered(const IString& fileName, int n) {
   return result;
 }
 
-IString newFileName(const tpf_original_file& file, bool staysInItsFolder) {
-  const Filename name(staysInItsFolder ? Filename(file.name).basename() : plainFileName(file.name));
-  const bool isModel = file.kind == tpf_file_kind::kExternalModel;
+IString newFileName(const IString& path, tpf_file_kind kind, bool staysInItsFolder) {
+  const Filename name(staysInItsFolder ? Filename(path).basename() : plainFileName(path));
+  const bool isModel = kind == tpf_file_kind::kExternalModel;
   return isModel && !name.baseSuffix().isEmpty() ? name.baseTrunk() + u".tpf" : name.basename();
 }
 
@@ -63,16 +63,19 @@ tpf_logical_file tpf_file_locator::placeMaster(const IString& fileName) {
 tpf_logical_file tpf_file_locator::place(const tpf_original_file& file, bool mayStay) {
   const bool inPackage = model_file::isFilenameInPackage(file.name);
   const bool staysInItsFolder = mayStay && m_strategy == kInPlace && !inPackage;
+  // A file that was lost comes back to where its links lead.
+  const bool isLost = staysInItsFolder && !tpf_file_operations().getStatus(file.name).exists();
+  const IString name = isLost ? withoutLinks(file.name) : file.name;
   IString folder = m_baseFolder;
   if (m_strategy == kPackage) {
     folder = Filename::join(folder, file.kind == tpf_file_kind::kTexture ? u"textures" : u"models");
     tpf_file_operations().createDirectory(folder);  // without it, writing the file fails
   } else if (staysInItsFolder) {
-    folder = Filename(absolutePath(file.name)).dirname().getPath();
+    folder = Filename(absolutePath(name)).dirname().getPath();
   }
 
   const bool isTexture = file.kind == tpf_file_kind::kTexture;
-  const IString fileName = newFileName(file, staysInItsFolder);
+  const IString fileName = newFileName(name, file.kind, staysInItsFolder);
   kr::vector<IString> namesakes;
   int& numTaken = m_numTaken[Filename::join(folder, fileName)];
   for (int n = numTaken + 1;; ++n) {

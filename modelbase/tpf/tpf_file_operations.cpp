@@ -102,9 +102,15 @@ IString directPath(const IString& path) {
 }
 
 IString withoutLinks(const IString& path) {
-  std::error_code error;
-  const std::filesystem::path file =
+  constexpr int kMostLinks = 40;  // as many as the system follows
+  std::error_code error, noLink;
+  std::filesystem::path file =
       std::filesystem::weakly_canonical(krOS::systemPath(path).asChar(), error);
+  for (int i = 0; i < kMostLinks && !error; ++i) {  // left are links to what doesn't exist
+    const std::filesystem::path target = std::filesystem::read_symlink(file, noLink);
+    if (noLink) break;
+    file = std::filesystem::weakly_canonical(file.parent_path() / target, error);
+  }
   return error ? absolutePath(path) : IString(file.c_str(), krString::kMultibyte);
 }
 

@@ -11,9 +11,10 @@
 // header or with `reset`. A flip puts the fillet opposite to its object's normal. The law is copied
 // and gives the radius or chord, its whole domain standing for the rail; `radius` should then be
 // near its values. See SectionKinds.h for chordType and the sections, FitOptions for the fit.
-// `clip_range` is the wanted part of the rail, 0 to 1. Beyond these the fillet is extended, or goes
-// on round a closed edge, up to the whole of it. Lengths below NQ_tol_dist count as 0, so that has
-// to suit the unit, too: a thousandth of its value for models in metres.
+// `clip_range` is the wanted part of the rail, 0 to 1. Beyond these the fillet is extended as far
+// as one of its sides goes, or goes on round a closed edge, up to the whole of it. Lengths below
+// NQ_tol_dist count as 0, so that has to suit the unit, too: a thousandth of its value for models
+// in metres.
 //
 // 1 built; 2 built, but outside the tolerances (see `max_dev`), across a stretch where the ball has
 // no place, or only on a part of the rail; 0 nothing had changed.

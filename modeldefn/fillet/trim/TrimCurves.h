@@ -9,14 +9,15 @@
 //
 // To round a convex edge of a solid, a kernel shell (TrimCurvesTest.cpp does it):
 //
-// 1. zs_msf between the edge's two faces, with flips of 1, makes the fillet.
-// 2. Each face gets a cut in its (u, v). For these two, zs_msf_fit_trim_crvs gives it. On a face
-//    across an end of the edge it is the fillet's own edge, nq_crv_srf_e(fillet, 3) at the start
-//    and 1 at the end: the `pcrv` of what nq_pcrv_or_crv_to_tedls makes of that.
-// 3. nq_f_split_t divides each of the four along its cut. The part beside the old edge is a sliver,
-//    which nq_db_face frees. If the shell's `face` is that one, it must become another first.
-// 4. nq_sh_join_face_e puts in a face on the fillet's surface; 4 joined edges leave no gap. Give it
-//    one and a half times the fillet's tolerance, which on curved sides the edges slightly exceed.
+// 1. zs_msf between the edge's two faces, with flips of 1, makes the fillet. At each end,
+//    zs_msf_xtd_filSrf(header, end, 0, 0, length) takes it past the solid; mostly a radius will do.
+// 2. Each face gets a cut in its (u, v). For these two, zs_msf_fit_trim_crvs gives it. Where a face
+//    lies across an end of the edge, nq_xss_3cvs gives one for it and one for the fillet's face.
+// 3. nq_f_split_t divides each along its cut. The part beside the old edge is a sliver, which
+//    nq_db_face frees, like the fillet's ends. If the shell's `face` is that one, it must become
+//    another first.
+// 4. nq_sh_join_face_e puts in the fillet's face; 4 joined edges or more leave no gap. Give it one
+//    and a half times the fillet's tolerance, which on curved sides the edges slightly exceed.
 
 // New lists; null for a side without surfaces. With `join`, pieces that meet become one, up to
 // their corners. 0, -1 without a fillet, -10 aborted.

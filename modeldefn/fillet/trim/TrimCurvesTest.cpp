@@ -1,9 +1,11 @@
 #include "modeldefn/fillet/TestRails.h"
+#include "modeldefn/fillet/extend/EndSurface.h"
 #include "modeldefn/fillet/rolling/SidePairs.h"
 #include "modeldefn/fillet/rolling/SymmetricRail.h"
 #include "modeldefn/fillet/trim/SymmetricTrim.h"
 #include "modeldefn/fillet/trim/TrimChains.h"
 #include "modeldefn/fillet/trim/TrimCurves.h"
+#include "nq/nq_intersect.h"
 
 namespace msf::test {
 namespace {
@@ -69,35 +71,40 @@ void cutOff(nq_shell* solid, nq_face* face, const nq_curve* cut, const Vector& P
 
 TEST(TrimCurves, RoundAnEdgeOfASolid) {
   const LeakWatch leaks;
-  const Vector X(30, 0, 0), Y(0, 20, 0), Z(0, 0, 10);
-  nq_face* faces[] = {nq_face_srf(parallelogram({}, Y, X)), nq_face_srf(parallelogram({}, X, Z)),
-                      nq_face_srf(parallelogram({}, Y, Z)), nq_face_srf(parallelogram(X, Y, Z)),
-                      nq_face_srf(parallelogram(Y, X, Z)),  nq_face_srf(parallelogram(Z, X, Y))};
-  const shapes::Owned solid(nq_sh_face(faces[0]));
-  for (int i = 1; i < 6; ++i) ASSERT_GT(nq_sh_join_face_e(solid, faces[i], kTol, kTol, 0, 10), 0);
+  const Vector X(30, 0, 0);
+  // The ends across X are square to it or not.
+  for (const auto& [Y, Z] : {std::pair(Vector(0, 20, 0), Vector(0, 0, 10)),
+                             std::pair(Vector(3, 20, 0), Vector(2, 1, 10)),
+                             std::pair(Vector(-6, 20, 0), Vector(2, 0, 10))}) {
+    nq_face* faces[] = {nq_face_srf(parallelogram({}, Y, X)), nq_face_srf(parallelogram({}, X, Z)),
+                        nq_face_srf(parallelogram({}, Y, Z)), nq_face_srf(parallelogram(X, Y, Z)),
+                        nq_face_srf(parallelogram(Y, X, Z)),  nq_face_srf(parallelogram(Z, X, Y))};
+    const shapes::Owned solid(nq_sh_face(faces[0]));
+    for (int i = 1; i < 6; ++i) ASSERT_GT(nq_sh_join_face_e(solid, faces[i], kTol, kTol, 0, 10), 0);
 
-  Corner c;
-  for (int side : {0, 1}) {
-    c.srfs[side] = {faces[side]};
-    c.flips[side] = {1};
+    Corner c;
+    for (int side : {0, 1}) {
+      c.srfs[side] = {faces[side]};
+      c.flips[side] = {1};
+    }
+    ASSERT_EQ(c.roll(c.input(2)), 1);
+    for (int end : {0, 1}) ASSERT_EQ(zs_msf_xtd_filSrf(c.header.get(), end, 0, 0, 2), 1);
+    OwnedCurveList trims[2];
+    ASSERT_EQ(zs_msf_fit_trim_crvs(c.header.get(), trims[0].address(), trims[1].address(), 1), 0);
+    for (int side : {0, 1}) cutOff(solid, faces[side], trims[side]->first->crv, X / 2);
+
+    const shapes::Owned fillet(nq_sh_face(nq_face_srf(nq_srf_copy(c.fillet()))));
+    for (int end : {0, 1}) {
+      nq_Hsegs section{faces[2 + end], fillet->face, 0, kTol, 0, nullptr};
+      ASSERT_EQ(nq_xss_3cvs(&section), 0);
+      ASSERT_EQ(section.n, 1);
+      cutOff(solid, faces[2 + end], section.first->uv0, end * X);
+      cutOff(fillet, fillet->face, section.first->uv1, (end ? 1.1 : -0.1) * X);
+      nq_db_Hsegs_contents(&section);
+    }
+    EXPECT_GE(nq_sh_join_face_e(solid, nq_face_copy(fillet->face), kTol, kTol, 0, 10), 4);
+    EXPECT_EQ(nq_n_sh_null_twin(solid, 0), 0);
   }
-  ASSERT_EQ(c.roll(c.input(2)), 1);
-  OwnedCurveList trims[2];
-  ASSERT_EQ(zs_msf_fit_trim_crvs(c.header.get(), trims[0].address(), trims[1].address(), 1), 0);
-  for (int side : {0, 1}) cutOff(solid, faces[side], trims[side]->first->crv, X / 2);
-  const bool startsAtX = c.at(0, 0).x > 15;
-  for (int end : {0, 1}) {
-    nq_face* face = faces[end == startsAtX ? 2 : 3];
-    int status = 0;
-    nq_tedge* cut = nq_pcrv_or_crv_to_tedls(face, Curve(nq_crv_srf_e(c.fillet(), end ? 1 : 3)), 1,
-                                            kTol, &status);
-    ASSERT_TRUE(cut);
-    cutOff(solid, face, cut->pcrv, end == startsAtX ? Vector() : X);
-    nq_db_tedl(&cut);
-  }
-  EXPECT_EQ(nq_sh_join_face_e(solid, nq_face_srf(nq_srf_copy(c.fillet())), kTol, kTol, 0, 10), 4);
-  for (const nq_face* face : nqi::Ring(solid->face))
-    for (const nq_tedge* edge : edgesOf(face)) EXPECT_TRUE(edge->twin);
 }
 
 TEST(TrimCurves, AClosedFilletGivesWholeCircles) {

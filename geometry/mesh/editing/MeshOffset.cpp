@@ -17,6 +17,7 @@
 #include <numeric>
 #include <optional>
 #include <utility>
+#include <vector>
 
 #include "geometry/mesh/connectivity/MeshAdjacency.h"
 #include "geometry/mesh/connectivity/MeshPlaces.h"
@@ -24,6 +25,7 @@
 #include "geometry/mesh/editing/MeshNormals.h"
 #include "geometry/mesh/elements/MeshCache.h"
 #include "geometry/mesh/elements/MeshChannels.h"
+#include "geometry/mesh/elements/MeshTriangles.h"
 #include "geometry/mesh/elements/TriangleEdges.h"
 #include "geometry/mesh/measuring/MeshMeasures.h"
 #include "geometry/mesh/queries/MeshClosestPoint.h"
@@ -261,7 +263,7 @@ class OffsetBuilder {
     if (m_ways.size() == 0) {
       Array<Normal> normals(m_surface.getNumTriangles());
       for (TopoMeshFace f = m_mesh->firstFace(); f; f = f.next()) {
-        normals[int(f.hash())] = normalOf(f.edge(), false);
+        normals[int(f.hash())] = normalOfFace(f);
       }
       m_ways.resize(m_numVertices);
       krUtil::forEachBlock(m_numVertices, 1000, [&](int, int begin, int end) {
@@ -273,6 +275,21 @@ class OffsetBuilder {
     addCopy();
     addWalls();
     meshTwin(*m_mesh);
+  }
+
+  // Invalid without an area. Cuts leave needles along rims that are turned over and lie on their
+  // neighbours: those count as turned back.
+  static Normal normalOfFace(TopoMeshFace face) {
+    constexpr double kNeedle = 0.01, kTurned = -0.5;
+    TopoMeshEdge longest = face.edge();
+    for (const TopoMeshEdge e : {longest.next(), longest.prev()}) {
+      if (e.vector().length2() > longest.vector().length2()) longest = e;
+    }
+    const Normal own = normalOf(longest, false);
+    const double size = cross(longest.vector(), longest.next().vector()).length();
+    if (!longest.twin() || size > kNeedle * longest.vector().length2()) return own;
+    const Normal beside = normalOf(longest.twin(), false);
+    return own * beside < kTurned ? beside : own;
   }
 
   void addCopy() {
@@ -726,19 +743,24 @@ class OffsetBuilder {
     return m_isKept.numSet() > numKept;
   }
 
-  // To the middle of the wall: as far as what is closest faces the same way. Next to a thin edge
-  // that is not far, but never nothing: there the result would touch itself.
+  // To the middle of the wall: as far as nothing is closer than the vertex, or what is faces the
+  // same way. Next to a thin edge that is not far, but never nothing: there the result would touch
+  // itself.
   void drawBack(int v) {
     m_surroundings.prepare();
     auto& [normal, way] = m_ways[v];
     double free = 0, taken = 1;
     constexpr int kSteps = 6, kMost = 16;
+    constexpr double kLeast = 0.01;  // where the vertex touches another body
     for (int step = 0; step < (free > 0 ? kSteps : kMost); ++step) {
       const double middle = (free + taken) / 2;
       MeshCoord foot;
-      m_surroundings.distance(base(v).point() - normal * (middle * m_distance), &foot);
-      (normalAt(foot) * normal > 0 ? free : taken) = middle;
+      const double gap =
+          m_surroundings.distance(base(v).point() - normal * (middle * m_distance), &foot);
+      const bool isFree = gap > 0.999 * middle * std::abs(m_distance);
+      (isFree || normalAt(foot) * normal > 0 ? free : taken) = middle;
     }
+    if (free == 0) free = kLeast;
     constexpr double kShare = 0.95;  // at 1 there are more folds, at 0.9 more is left hollow
     way = normal * (kShare * free);
   }
@@ -982,12 +1004,52 @@ void computeNormals(CompactMesh& mesh, const MeshPlaces& places) {
     meshComputeNormals(mesh);
 }
 
+// Gives the walls, which are the new triangles with vertices of the source, vertices of their own.
+// So their normals leave those of the surface and of its copy alone, and each other's where the
+// boundary has a corner. Returns whether there are any.
+bool separateWalls(CompactMesh& mesh, const CompactMesh& source) {
+  constexpr double kSmooth = 0.75;  // up to 41 degrees
+  struct Own {
+    int from;
+    Normal normal;
+    int next;  // of the same vertex, -1 after the last
+  };
+  std::vector<Own> owned;
+  const int numVertices = mesh.getNumVertices();
+  std::vector<int> newest(numVertices, -1);
+  for (int t = source.getNumTriangles(); t < mesh.getNumTriangles(); ++t) {
+    auto& corners = mesh.getTriangles()[t].vertices;
+    if (std::ranges::none_of(corners, [&](int v) { return v < source.getNumVertices(); })) continue;
+    const Normal normal = meshTriNormal(mesh.getVerticesRaw(), corners);
+    for (int& v : corners) {
+      int own = newest[v];
+      while (own >= 0 && owned[own].normal * normal < kSmooth) own = owned[own].next;
+      if (own < 0) {
+        own = int(owned.size());
+        owned.push_back({v, normal, newest[v]});
+        newest[v] = own;
+      }
+      v = numVertices + own;
+    }
+  }
+  if (owned.empty()) return false;
+  std::vector<int> from;
+  for (const Own& own : owned) from.push_back(own.from);
+  appendVertexCopies(mesh, int(from.size()), from.data());
+  for (int i = 0; i < int(owned.size()); ++i) {
+    const Normal& n = owned[i].normal;
+    mesh.getNormals()[numVertices + i].set(n.x, n.y, n.z);
+    mesh.getSelectedVertices().clearBit(numVertices + i);
+  }
+  return true;
+}
+
 }  // namespace
 
-CompactMesh* MeshOffset::calculate(Array<int>& vertexMap, Array<int>& offsetIndex) {
-  const MeshPlaces places = MeshSeams(m_mesh).join();
-  const auto thicken = [&](const CompactMesh& surface, const MeshBoundaries& boundaries,
-                           const MeshAdjTris& adjacency) {
+std::unique_ptr<CompactMesh> MeshOffset::thicken(const MeshPlaces& places,
+                                                 Array<int>& offsetIndex) const {
+  const auto build = [&](const CompactMesh& surface, const MeshBoundaries& boundaries,
+                         const MeshAdjTris& adjacency) {
     OffsetBuilder builder(surface, m_octree, boundaries, adjacency, m_distance);
     builder.run();
     auto result = OffsetWriter(m_mesh, places, builder).write(offsetIndex);
@@ -996,28 +1058,31 @@ CompactMesh* MeshOffset::calculate(Array<int>& vertexMap, Array<int>& offsetInde
     }
     return result;
   };
-  std::unique_ptr<CompactMesh> result;
-  if (places.areShared()) {
-    const CompactMesh surface = meshJoinPlaces(m_mesh, places);
-    SimpleMeshCache cache;
-    result = thicken(surface, *cache.getBoundaries(surface), *cache.getAdjTris(surface));
-  } else {
-    result = thicken(m_mesh, m_boundaries, m_adjacency);
-  }
+  if (!places.areShared()) return build(m_mesh, m_boundaries, m_adjacency);
+  const CompactMesh surface = meshJoinPlaces(m_mesh, places);
+  SimpleMeshCache cache;
+  return build(surface, *cache.getBoundaries(surface), *cache.getAdjTris(surface));
+}
+
+CompactMesh* MeshOffset::calculate(Array<int>& vertexMap, Array<int>& offsetIndex) {
+  const MeshPlaces places = MeshSeams(m_mesh).join();
+  std::unique_ptr<CompactMesh> result = thicken(places, offsetIndex);
   vertexMap.resize(m_mesh.getNumVertices());
   std::iota(vertexMap.begin(), vertexMap.end(), 0);
+  const bool hasSharpRims = m_mesh.getNormals() && separateWalls(*result, m_mesh);
   computeNormals(*result, places);
+  if (hasSharpRims) result->setNormalsComputed(false);
   return result.release();
 }
 
 CompactMesh* MeshOffset::calculate(bool closedShell) {
   Array<int> vertexMap, offsetIndex;
-  std::unique_ptr<CompactMesh> result(calculate(vertexMap, offsetIndex));
-  if (closedShell) return result.release();
+  if (closedShell) return calculate(vertexMap, offsetIndex);
+  std::unique_ptr<CompactMesh> result = thicken(MeshSeams(m_mesh).join(), offsetIndex);
   MeshAdjTris adjacency;
   meshAdjTris(*result, adjacency);
   BitVector triangles, vertices(result->getNumVertices());
-  for (const int v : vertexMap) vertices.setBit(v);
+  for (int v = 0; v < m_mesh.getNumVertices(); ++v) vertices.setBit(v);
   MeshSelect select(*result, adjacency, triangles, vertices);
   select.selectAllTrianglesFromVertices();
   select.selectVerticesFromTriangles();

@@ -1,5 +1,8 @@
 #pragma once
 
+#include <memory>
+
+#include "geometry/mesh/connectivity/MeshPlaces.h"
 #include "krGeom/CompactMesh.h"
 #include "krGeom/Octree.h"
 #include "krGeom/adjacency.h"
@@ -24,13 +27,16 @@ class MeshOffset {
         m_distance(distance) {}
 
   // Everything together, or the copy alone. Vertices have normals, and their copies the same other
-  // channels. The caller deletes the result.
+  // channels. If the mesh has normals, its rims are sharp: the walls have vertices of their own
+  // there and come last. The caller deletes the result.
   CompactMesh* calculate(bool closedShell);
   // Everything. Tells where the vertices of the mesh are in it, and where their copies are, -1 for
   // one that was taken out, went into another or was kept in the middle of a wall.
   CompactMesh* calculate(Array<int>& vertexMap, Array<int>& offsetIndex);
 
  private:
+  std::unique_ptr<CompactMesh> thicken(const MeshPlaces& places, Array<int>& offsetIndex) const;
+
   const CompactMesh& m_mesh;
   const Octree& m_octree;
   const MeshBoundaries& m_boundaries;

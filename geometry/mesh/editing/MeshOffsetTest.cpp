@@ -56,6 +56,7 @@ class MeshOffsetTest : public testing::Test {
 
 TEST_F(MeshOffsetTest, ThickensASheet) {
   m_mesh = test::makeSheet(2);
+  m_mesh.deleteNormals();
   m_mesh.allocUVArray();
   m_mesh.getUVs()[3] = {7, 8};
   MeshOffset offset = this->offset(1);
@@ -74,6 +75,36 @@ TEST_F(MeshOffsetTest, ThickensASheet) {
   EXPECT_EQ(copy->getNumVertices(), 4);
   EXPECT_EQ(copy->getNumTriangles(), 2);
   EXPECT_EQ(copy->getNormals()[0].z, -1);
+}
+
+// Sheets with normals keep them. So do their walls, which meet at right angles.
+TEST_F(MeshOffsetTest, RimsOfPanesAreSharp) {
+  m_mesh = test::makeSheet(3);
+  for (const bool isComputed : {false, true}) {
+    m_mesh.setNormalsComputed(isComputed);
+    const std::unique_ptr<CompactMesh> pane(offset(1).calculate(true));
+    for (const MeshTriangle& corners : std::span(pane->getTriangles(), pane->getNumTriangles())) {
+      const krLinear::Normal normal = meshTriNormal(pane->getVerticesRaw(), corners.vertices);
+      for (const int v : corners.vertices) {
+        EXPECT_GT(normal * krLinear::VectorFlt(pane->getNormals()[v]), 0.999) << isComputed;
+      }
+    }
+    EXPECT_EQ(m_cache.getBoundaries(meshJoinPlaces(*pane, MeshSeams(*pane).join()))->size(), 0);
+  }
+}
+
+// As cuts through scans leave them. The copy of its tip must not lie on it.
+TEST_F(MeshOffsetTest, NeedlesThatAreTurnedOverAreThickenedLikeTheRest) {
+  constexpr MeshVertex kVertices[] = {{0, 0, 0}, {1, 0, 0}, {0.5f, 1, 0}, {0.5f, 0.001f, 0}};
+  constexpr MeshTriangle kTriangles[] = {{{0, 1, 2}}, {{1, 0, 3}}};
+  m_mesh = CompactMesh(4, kVertices, nullptr, nullptr, nullptr);
+  m_mesh.copyTriangles(2, kTriangles);
+  Array<int> vertexMap, offsetIndex;
+  for (const double distance : {0.8, -0.8}) {
+    const std::unique_ptr<CompactMesh> shell(offset(distance).calculate(vertexMap, offsetIndex));
+    ASSERT_GE(offsetIndex[3], 0);
+    EXPECT_NEAR(shell->getVertices()[offsetIndex[3]].z, -distance, 0.01);
+  }
 }
 
 TEST_F(MeshOffsetTest, HollowsASphere) {
@@ -104,6 +135,7 @@ TEST_F(MeshOffsetTest, WallsOfBoxesAreExact) {
 // A bend whose radius is smaller than the distance: the copy would turn inside out there.
 TEST_F(MeshOffsetTest, TakesOutWhatIsTooClose) {
   m_mesh = test::makeSheet(21);
+  m_mesh.deleteNormals();
   for (int v = 0; v < 441; ++v) {
     MeshVertex& p = m_mesh.getVertices()[v];
     p.z = -0.4f * (p.x - 10) * (p.x - 10);
@@ -439,6 +471,7 @@ TEST_F(MeshOffsetTest, LeavesPlatesThinnerThanTwiceTheDistanceSolid) {
 
 TEST_F(MeshOffsetTest, KeepsDistancesFarFromTheOrigin) {
   m_mesh = test::makeSheet(12);
+  m_mesh.deleteNormals();
   for (int v = 0; v < 144; ++v) m_mesh.getVertices()[v].x += 1000;
   Array<int> vertexMap, offsetIndex;
   const std::unique_ptr<CompactMesh> shell(offset(99.7).calculate(vertexMap, offsetIndex));

@@ -9,6 +9,7 @@
 #include "geometry/mesh/editing/MeshDelete.h"
 #include "geometry/mesh/elements/MeshChannels.h"
 #include "geometry/mesh/elements/TriangleEdges.h"
+#include "geometry/mesh/queries/MeshSelect.h"
 #include "krOS/StopWatch.h"
 
 namespace krGeom {
@@ -53,6 +54,27 @@ kr::vector<int> findDuplicates(const CompactMesh& mesh) {
   return duplicates;
 }
 
+// The triangles beside one whose corners are at one place hang together by these. Before it goes,
+// they become one vertex; if they differ in a channel they are a seam and stay.
+void joinCorners(CompactMesh& mesh, const kr::vector<int>& triangles) {
+  const VertexChannels channels(mesh);
+  Remap joined(mesh.getNumVertices(), mesh.getNumVertices());
+  joined.setSequential();
+  const auto find = [&](int v) {
+    while (joined(v) != v) v = joined(v);
+    return v;
+  };
+  for (const int t : triangles) {
+    const MeshTriangle& triangle = mesh.getTriangles()[t];
+    for (int i = 0; i < 3; ++i) {
+      const auto [a, b] = std::minmax({find(triangle[i]), find(triangle[nextCorner(i)])});
+      if (mesh.getVertices()[a] == mesh.getVertices()[b] && channels.agree(a, b)) joined.set(b, a);
+    }
+  }
+  for (int v = 0; v < mesh.getNumVertices(); ++v) joined.set(v, find(v));
+  renumberVertices(mesh, joined);
+}
+
 }  // namespace
 
 void MeshDuplicateTrisResult::getBadTriangles(const CompactMesh&, kr::vector<int>& out) const {
@@ -94,7 +116,11 @@ void meshRemoveDuplicateTris(CompactMesh& mesh, const MeshAdjTris& adjacency,
   result.getBadTriangles(mesh, bad);
   debugChannel().print("  selected %d duplicate/degenerate tris: %f s\n", bad.size(),
                        watch.clear());
-  MeshDeleteSelected{mesh}(adjacency, bad);
+  BitVector triangles(mesh.getNumTriangles()), vertices;
+  for (const int t : bad) triangles.setBit(t);
+  MeshSelect(mesh, adjacency, triangles, vertices).selectVerticesFromTriangles();
+  if (!result.coincidentCorners.isEmpty()) joinCorners(mesh, result.coincidentCorners);
+  MeshDeleteSelected{mesh}(triangles, vertices);
 }
 
 void meshRemoveDuplicateTris(CompactMesh& mesh, const MeshAdjTris& adjacency) {

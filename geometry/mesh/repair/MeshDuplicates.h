@@ -20,7 +20,9 @@ struct MeshDuplicateTrisResult {
 
 bool meshDuplicateTris(const CompactMesh& mesh, MeshDuplicateTrisResult& result);  // found any?
 
-// Also removes the vertices that only those triangles use.
+// Also removes the vertices that only those triangles use. The surface stays closed where a
+// triangle goes because its corners are at one place: they become one vertex, if they agree in all
+// channels.
 void meshRemoveDuplicateTris(CompactMesh& mesh, const MeshAdjTris& adjacency,
                              const MeshDuplicateTrisResult& result);
 void meshRemoveDuplicateTris(CompactMesh& mesh, const MeshAdjTris& adjacency);

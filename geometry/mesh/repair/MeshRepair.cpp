@@ -2,6 +2,7 @@
 
 #include "geometry/mesh/editing/MeshDelete.h"
 #include "geometry/mesh/queries/MeshSelect.h"
+#include "geometry/mesh/repair/MeshBodies.h"
 #include "geometry/mesh/repair/MeshOrient.h"
 #include "geometry/mesh/repair/MeshReplace.h"
 
@@ -70,9 +71,13 @@ void MeshRepair::selectMobiusStrip() {
 bool MeshRepair::repair() {
   switch (findFault()) {
     case MeshCharacteristics::kGoodTriangles:
+      if (!m_characteristics->getDuplicateTrisResult().duplicates.isEmpty() &&
+          meshSeparateBodies(*m_mesh))
+        break;
       meshRemoveDuplicateTris(*m_mesh, *adjacency(), m_characteristics->getDuplicateTrisResult());
       break;
     case MeshCharacteristics::kManifold:
+      if (m_characteristics->getNumNonManifoldEdges() > 0 && meshSeparateBodies(*m_mesh)) break;
       meshMakeManifold(*m_mesh, *adjacency(), m_characteristics->getManifoldResult());
       break;
     case MeshCharacteristics::kOriented:

@@ -1,13 +1,17 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
+#include <functional>
 
 #include "geometry/mesh/TestMeshes.h"
 #include "geometry/mesh/connectivity/MeshPlaces.h"
 #include "geometry/mesh/editing/MeshConcatenate.h"
 #include "geometry/mesh/making/MeshRoundSolids.h"
 #include "geometry/mesh/measuring/MeshMass.h"
+#include "geometry/mesh/repair/MeshCompact.h"
 #include "geometry/mesh/repair/MeshRepair.h"
+#include "krUtil/Progress.h"
 
 namespace krGeom {
 namespace {
@@ -95,6 +99,12 @@ int countHoles(const CompactMesh& mesh) {
   return SimpleMeshCache().getBoundaries(meshJoinPlaces(mesh, MeshSeams(mesh).join()))->size();
 }
 
+double volumeOf(const CompactMesh& mesh) {
+  kr::list<kr::Reference<CompactMesh>> meshes;
+  meshes.append(new CompactMesh(mesh));
+  return MeshMassCalculator(meshes).calculateVolume();
+}
+
 TEST(MeshRepair, BodiesThatCrossStayClosed) {
   const struct {
     double distance;
@@ -102,20 +112,63 @@ TEST(MeshRepair, BodiesThatCrossStayClosed) {
     bool isRepaired;  // else the triangles are too large to tell the shape
   } cases[] = {{7.9, 12, true}, {7, 12, true}, {4, 20, true}, {1, 20, true}, {4, 1, false}};
   for (const auto& [distance, numSegments, isExpected] : cases) {
-    kr::Reference<CompactMesh> mesh = new CompactMesh(makeBalls(distance, numSegments));
-    MeshRepair repair(*mesh);
+    CompactMesh mesh = makeBalls(distance, numSegments);
+    MeshRepair repair(mesh);
     repair.checkSelfIntersection(true);
     bool isRepaired = !isExpected;
     EXPECT_TRUE(repair.repairAll(&isRepaired));
     EXPECT_FALSE(repair.needsRepair());
     EXPECT_EQ(isRepaired, isExpected) << distance;
-    EXPECT_EQ(countHoles(*mesh) == 0, isExpected) << distance;
+    EXPECT_EQ(countHoles(mesh) == 0, isExpected) << distance;
     if (!isExpected) continue;
-    kr::list<kr::Reference<CompactMesh>> meshes;
-    meshes.append(mesh);
     // Half of a ball on either side, and what is between their centres up to where they meet.
     const double d = distance / 2, side = M_PI * (2 / 3.0 * 64 + 16 * d - d * d * d / 3);
-    EXPECT_NEAR(MeshMassCalculator(meshes).calculateVolume(), 2 * side, 0.03 * side) << distance;
+    EXPECT_NEAR(volumeOf(mesh), 2 * side, 0.03 * side) << distance;
+  }
+}
+
+TEST(MeshRepair, OpensNoBodyToMendAnother) {
+  const auto addBoxAt = [](CompactMesh& mesh, float x, float y) {
+    const CompactMesh box = mesh;
+    mesh.resizeVertexArray(2 * box.getNumVertices());
+    for (int v = 0; v < box.getNumVertices(); ++v) {
+      const MeshVertex& p = box.getVertices()[v];
+      mesh.getVertices()[box.getNumVertices() + v] = {p.x + x, p.y + y, p.z};
+    }
+    for (int t = 0; t < box.getNumTriangles(); ++t) {
+      MeshTriangle moved = box.getTriangles()[t];
+      for (int& v : moved.vertices) v += box.getNumVertices();
+      addTriangles(mesh, {moved});
+    }
+    krUtil::Progress progress;
+    meshCompact(mesh, progress);
+  };
+  const struct {
+    const char* name;
+    std::function<void(CompactMesh&)> spoil;
+    double volume;
+  } cases[] = {
+      {"triangles without area",
+       [](CompactMesh& box) {
+         for (int v = 0; v < box.getNumVertices(); ++v) {
+           for (float* x : {&box.getVertices()[v].x, &box.getVertices()[v].y})
+             *x = std::clamp(*x, 1.f, 2.f);
+         }
+       },
+       3},
+      {"a common edge", [&](CompactMesh& box) { addBoxAt(box, 3, 3); }, 54},
+      {"a common side", [&](CompactMesh& box) { addBoxAt(box, 3, 0); }, 54},
+      {"part of a side", [&](CompactMesh& box) { addBoxAt(box, 3, 1); }, 54},
+  };
+  for (const auto& [name, spoil, volume] : cases) {
+    CompactMesh mesh = test::makeBox({3, 3, 3});
+    spoil(mesh);
+    MeshRepair repair(mesh);
+    bool isRepaired = false;
+    EXPECT_TRUE(repair.repairAll(&isRepaired)) << name;
+    EXPECT_TRUE(isRepaired) << name;
+    EXPECT_EQ(countHoles(mesh), 0) << name;
+    EXPECT_NEAR(volumeOf(mesh), volume, 1e-4) << name;
   }
 }
 

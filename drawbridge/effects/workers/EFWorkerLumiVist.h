@@ -53,9 +53,12 @@ namespace krDrawBridge {
 // is drawn in the glass's turn, maybe behind what the glass holds, so there a label wants a surface
 // of its own.
 //
-// A type that begins with "Unlit" shows the same values without light, one that holds "NcrMaterial"
-// is a material asset (NacreneParameterGroup), and "X-Rite" is measured paint. A material of any
-// other type shows its normals, and an error is reported.
+// A type that begins with "Unlit" shows the same values without light. In real time, occlusion that
+// was baked for the part still darkens it, unless the type holds "_AS": "Unlit_AS" shows the very
+// colours of a scale, such as that of a measured distance.
+//
+// A type that holds "NcrMaterial" is a material asset (NacreneParameterGroup), and "X-Rite" is
+// measured paint. A material of any other type shows its normals, and an error is reported.
 class EFWorkerLumiVist : public EFWorker {
  public:
   EFWorkerLumiVist(AVirtualDevice& device, bool unlit);

@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <span>
+#include <vector>
 
 #include "geometry/mesh/editing/MeshDelete.h"
 #include "geometry/mesh/elements/MeshChannels.h"
@@ -27,18 +28,23 @@ struct Key {
   friend auto operator<=>(const Key&, const Key&) = default;
 };
 
-// Triangles with the same lowest vertex are few: only they have to be compared.
-kr::vector<int> findDuplicates(const CompactMesh& mesh) {
-  const int n = mesh.getNumTriangles();
-  Array<Key> keys(n), sorted(n);
-  Array<int> ends(mesh.getNumVertices() + 1);
-  for (int t = 0; t < n; ++t) {
+Array<Key> keysOf(const CompactMesh& mesh) {
+  Array<Key> keys(mesh.getNumTriangles());
+  for (int t = 0; t < keys.size(); ++t) {
     Key& key = keys[t];
     std::copy_n(mesh.getTriangles()[t].vertices, 3, key.corners);
     std::sort(key.corners, key.corners + 3);
     key.triangle = t;
-    ++ends[key.corners[0] + 1];
   }
+  return keys;
+}
+
+// Triangles with the same lowest vertex are few: only they have to be compared.
+kr::vector<int> findDuplicates(const CompactMesh& mesh) {
+  const Array<Key> keys = keysOf(mesh);
+  Array<Key> sorted(keys.size());
+  Array<int> ends(mesh.getNumVertices() + 1);
+  for (const Key& key : keys) ++ends[key.corners[0] + 1];
   for (int v = 0; v + 1 < ends.size(); ++v) ends[v + 1] += ends[v];
   for (const Key& key : keys) sorted[ends[key.corners[0]]++] = key;
 
@@ -55,8 +61,9 @@ kr::vector<int> findDuplicates(const CompactMesh& mesh) {
 }
 
 // The triangles beside one whose corners are at one place hang together by these. Before it goes,
-// they become one vertex; if they differ in a channel they are a seam and stay.
-void joinCorners(CompactMesh& mesh, const kr::vector<int>& triangles) {
+// they become one vertex; if they differ in a channel they are a seam and stay. Two triangles that
+// come to lie on each other, back to back, are a fold that has closed, and both go as well.
+void joinCorners(CompactMesh& mesh, const kr::vector<int>& coincident, BitVector& gone) {
   const VertexChannels channels(mesh);
   Remap joined(mesh.getNumVertices(), mesh.getNumVertices());
   joined.setSequential();
@@ -64,15 +71,39 @@ void joinCorners(CompactMesh& mesh, const kr::vector<int>& triangles) {
     while (joined(v) != v) v = joined(v);
     return v;
   };
-  for (const int t : triangles) {
+  BitVector isJoined(mesh.getNumVertices());
+  for (const int t : coincident) {
     const MeshTriangle& triangle = mesh.getTriangles()[t];
     for (int i = 0; i < 3; ++i) {
       const auto [a, b] = std::minmax({find(triangle[i]), find(triangle[nextCorner(i)])});
-      if (mesh.getVertices()[a] == mesh.getVertices()[b] && channels.agree(a, b)) joined.set(b, a);
+      if (a == b || mesh.getVertices()[a] != mesh.getVertices()[b] || !channels.agree(a, b))
+        continue;
+      joined.set(b, a);
+      isJoined.setBit(a);
     }
   }
   for (int v = 0; v < mesh.getNumVertices(); ++v) joined.set(v, find(v));
+  const Array<Key> before = keysOf(mesh);
   renumberVertices(mesh, joined);
+
+  std::vector<Key> beside;
+  for (const Key& key : keysOf(mesh)) {
+    const auto isAtJoined = [&](int v) { return isJoined.isBitSet(v); };
+    if (!gone.isBitSet(key.triangle) && std::ranges::any_of(key.corners, isAtJoined))
+      beside.push_back(key);
+  }
+  std::ranges::sort(beside);
+  const auto runsForward = [&](const Key& key) {
+    return findDirectedEdge(mesh.getTriangles()[key.triangle], key.corners[0], key.corners[1]) >= 0;
+  };
+  for (std::size_t i = 1; i < beside.size(); ++i) {
+    const Key &a = beside[i - 1], &b = beside[i];
+    if (std::ranges::equal(a.corners, b.corners) && runsForward(a) != runsForward(b) &&
+        !std::ranges::equal(before[a.triangle].corners, before[b.triangle].corners)) {
+      gone.setBit(a.triangle);
+      gone.setBit(b.triangle);
+    }
+  }
 }
 
 }  // namespace
@@ -119,7 +150,7 @@ void meshRemoveDuplicateTris(CompactMesh& mesh, const MeshAdjTris& adjacency,
   BitVector triangles(mesh.getNumTriangles()), vertices;
   for (const int t : bad) triangles.setBit(t);
   MeshSelect(mesh, adjacency, triangles, vertices).selectVerticesFromTriangles();
-  if (!result.coincidentCorners.isEmpty()) joinCorners(mesh, result.coincidentCorners);
+  if (!result.coincidentCorners.isEmpty()) joinCorners(mesh, result.coincidentCorners, triangles);
   MeshDeleteSelected{mesh}(triangles, vertices);
 }
 

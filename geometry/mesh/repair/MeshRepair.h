@@ -11,9 +11,9 @@ namespace krGeom {
 // triangles that cut each other and sharp folds. Copies share the characteristics.
 //
 // Holes are no fault. Triangles that cut each other or fold are deleted, with what they cut off
-// inside a body, and the holes are closed from rim to rim (meshReplaceTriangles): the shape changes
-// there by about the size of these triangles, and bodies that overlapped stand side by side, a
-// little apart.
+// inside a body, and the holes are closed (meshReplaceTriangles): the shape changes there by about
+// the size of these triangles, and bodies that overlapped become one. So it takes triangles that
+// are small beside the bodies; boxes of twelve are left open.
 class MeshRepair {
  public:
   explicit MeshRepair(CompactMesh& mesh)

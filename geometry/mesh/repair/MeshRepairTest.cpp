@@ -5,6 +5,8 @@
 #include <functional>
 
 #include "geometry/mesh/TestMeshes.h"
+#include "geometry/mesh/connectivity/MeshAdjacency.h"
+#include "geometry/mesh/connectivity/MeshComponents.h"
 #include "geometry/mesh/connectivity/MeshPlaces.h"
 #include "geometry/mesh/editing/MeshConcatenate.h"
 #include "geometry/mesh/making/MeshRoundSolids.h"
@@ -99,13 +101,19 @@ int countHoles(const CompactMesh& mesh) {
   return SimpleMeshCache().getBoundaries(meshJoinPlaces(mesh, MeshSeams(mesh).join()))->size();
 }
 
+int countPieces(const CompactMesh& mesh) {
+  MeshTriAdjTris neighbours;
+  meshTriAdjTris(meshJoinPlaces(mesh, MeshSeams(mesh).join()), neighbours);
+  return meshComponents(mesh, neighbours, nullptr);
+}
+
 double volumeOf(const CompactMesh& mesh) {
   kr::list<kr::Reference<CompactMesh>> meshes;
   meshes.append(new CompactMesh(mesh));
   return MeshMassCalculator(meshes).calculateVolume();
 }
 
-TEST(MeshRepair, BodiesThatCrossStayClosed) {
+TEST(MeshRepair, BodiesThatCrossBecomeOne) {
   const struct {
     double distance;
     int numSegments;
@@ -121,9 +129,10 @@ TEST(MeshRepair, BodiesThatCrossStayClosed) {
     EXPECT_EQ(isRepaired, isExpected) << distance;
     EXPECT_EQ(countHoles(mesh) == 0, isExpected) << distance;
     if (!isExpected) continue;
+    EXPECT_EQ(countPieces(mesh), 1) << distance;
     // Half of a ball on either side, and what is between their centres up to where they meet.
     const double d = distance / 2, side = M_PI * (2 / 3.0 * 64 + 16 * d - d * d * d / 3);
-    EXPECT_NEAR(volumeOf(mesh), 2 * side, 0.03 * side) << distance;
+    EXPECT_NEAR(volumeOf(mesh), 2 * side, 0.02 * side) << distance;
   }
 }
 

@@ -1,3 +1,5 @@
+// Three steps: choose what stays, sew rims that run side by side, and fill the other holes.
+//
 // On which side of the bodies a part lies is told by its winding number there, the sum of the solid
 // angles under which one of its points sees the triangles (van Oosterom and Strackee): one half on
 // the outer side of a body, and one more or less for each body around it. That takes linear time
@@ -6,6 +8,7 @@
 #include "geometry/mesh/repair/MeshReplace.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <numbers>
 #include <utility>
@@ -17,7 +20,9 @@
 #include "geometry/mesh/editing/MeshDelete.h"
 #include "geometry/mesh/elements/MeshCache.h"
 #include "geometry/mesh/elements/TriangleEdges.h"
+#include "geometry/mesh/repair/MeshStitch.h"
 #include "geometry/space/BoxTests.h"
+#include "geometry/space/TouchingBoxes.h"
 #include "geometry/topo/MeshHoleFill.h"
 #include "krLinear/operations.h"
 #include "krUtil/Progress.h"
@@ -62,12 +67,13 @@ class Pieces {
     const int other = across(t, i);
     return other < 0 || (m_gone.isBitSet(other) && m_pieces[m_pieceOf[t]].isTooCoarse);
   }
+  // The triangle beyond an edge, or -1; t itself where the edge has no length, as at a pole.
+  int across(int t, int i) const;
 
  private:
   Point corner(int t, int i) const {
     return m_surface.getVertices()[m_surface.getTriangles()[t][i]].asPoint();
   }
-  int across(int t, int i) const;
   Part collect(int first, BitVector& visited) const;
   void judge(Piece& piece);
   double windingAt(const Part& part, const Piece& own) const;
@@ -104,7 +110,6 @@ Pieces::Pieces(const CompactMesh& surface, BitVector& gone) : m_surface(surface)
   }
 }
 
-// The triangle beyond an edge, or -1; t itself where the edge has no length, as at a pole.
 int Pieces::across(int t, int i) const {
   const MeshTriangle& triangle = m_surface.getTriangles()[t];
   const int a = triangle[i], b = triangle[nextCorner(i)];
@@ -179,21 +184,111 @@ double Pieces::solidAngle(int t, const Point& p) const {
   return 2 * std::atan2(a * cross(b, c), la * lb * lc + a * b * lc + b * c * la + c * a * lb);
 }
 
-using Edge = std::pair<int, int>;
+// Edges by their places, since vertices get new numbers.
+using Place = std::array<float, 3>;
+using Edge = std::pair<Place, Place>;
 
-Edge makeEdge(int a, int b) { return std::minmax(a, b); }
+Edge edgeOf(const CompactMesh& mesh, int a, int b) {
+  const MeshVertex &p = mesh.getVertices()[a], &q = mesh.getVertices()[b];
+  return std::minmax(Place{p.x, p.y, p.z}, Place{q.x, q.y, q.z});
+}
 
-// Closes all holes of the mesh but those with an edge that is listed, and returns whether it could.
-bool closeHoles(CompactMesh& mesh, const CompactMesh& surface, const std::vector<Edge>& openEdges) {
+struct Rims {              // in ascending order
+  std::vector<Edge> open;  // where the surface is to end
+  std::vector<Edge> cut;   // where it is to be closed
+
+  Rims(const CompactMesh& surface, const Pieces& pieces, const BitVector& gone) {
+    for (int t = 0; t < surface.getNumTriangles(); ++t) {
+      const MeshTriangle& triangle = surface.getTriangles()[t];
+      for (int i = 0; i < 3 && !gone.isBitSet(t); ++i) {
+        const Edge edge = edgeOf(surface, triangle[i], triangle[nextCorner(i)]);
+        if (pieces.staysOpen(t, i))
+          open.push_back(edge);
+        else if (gone.isBitSet(pieces.across(t, i)))
+          cut.push_back(edge);
+      }
+    }
+    std::ranges::sort(open);
+    std::ranges::sort(cut);
+  }
+  double meanCutLength() const {
+    double sum = 0;
+    for (const auto& [p, q] : cut) sum += std::hypot(p[0] - q[0], p[1] - q[1], p[2] - q[2]);
+    return sum / cut.size();
+  }
+};
+
+int countEdges(const CompactMesh& mesh, const MeshBoundaries& loops, int loop,
+               const std::vector<Edge>& listed) {
+  int last = loops.getEnd(loop)[-1];
+  return std::count_if(loops.getStart(loop), loops.getEnd(loop), [&](int v) {
+    return std::ranges::binary_search(listed, edgeOf(mesh, std::exchange(last, v), v));
+  });
+}
+
+// The loops that are to be closed and have others beside them along most of their cut edges. On
+// seams they have more edges.
+kr::vector<int> findFacingRims(const CompactMesh& mesh, const MeshBoundaries& loops,
+                               const Rims& rims, double distance) {
+  std::vector<krLinear::Range3d> boxes;  // of the cut edges
+  std::vector<int> loopOf;
+  for (int loop = 0; loop < loops.size(); ++loop) {
+    if (countEdges(mesh, loops, loop, rims.open) > 0) continue;
+    int last = loops.getEnd(loop)[-1];
+    for (const int* v = loops.getStart(loop); v != loops.getEnd(loop); last = *v++) {
+      if (!std::ranges::binary_search(rims.cut, edgeOf(mesh, last, *v))) continue;
+      krLinear::Range3d box(mesh.getVertices()[last].asPoint());
+      box.include(mesh.getVertices()[*v].asPoint());
+      boxes.push_back(grown(box, distance / 2));
+      loopOf.push_back(loop);
+    }
+  }
+  std::vector<bool> isFacing(boxes.size());
+  forEachTouchingPair(boxes, [&](int i, int j) {
+    if (loopOf[i] != loopOf[j]) isFacing[i] = isFacing[j] = true;
+  });
+  std::vector<int> balance(loops.size());
+  for (std::size_t i = 0; i < boxes.size(); ++i) balance[loopOf[i]] += isFacing[i] ? 1 : -1;
+  kr::vector<int> facing;
+  for (int loop = 0; loop < loops.size(); ++loop) {
+    if (balance[loop] > 0) facing.append(loop);
+  }
+  return facing;
+}
+
+// Bodies that crossed have their rims side by side and become one.
+void sewRims(CompactMesh& mesh, const Rims& rims) {
+  constexpr double kSeamTolerance = 0.1;
+  SimpleMeshCache cache;
+  const kr::Reference<MeshBoundaries> loops = cache.getBoundaries(mesh);
+  const double distance = rims.meanCutLength();
+  const kr::vector<int> facing = findFacingRims(mesh, *loops, rims, distance);
+  if (!facing.isEmpty())
+    meshStitch(mesh, cache.getAdjTris(mesh), loops, facing, distance, kSeamTolerance);
+}
+
+// Triangles that sewing has left alone.
+void deleteScraps(CompactMesh& mesh, const Rims& rims) {
+  const CompactMesh surface = meshJoinPlaces(mesh, MeshSeams(mesh).join());
+  MeshTriAdjTris neighbours;
+  meshTriAdjTris(surface, neighbours);
+  kr::vector<int> scraps;
+  for (int t = 0; t < surface.getNumTriangles(); ++t) {
+    const MeshTriangle& triangle = surface.getTriangles()[t];
+    if (neighbours.numTris(t) == 0 &&
+        !std::ranges::binary_search(rims.open, edgeOf(surface, triangle[0], triangle[1])))
+      scraps.append(t);
+  }
+  MeshDeleteSelected{mesh}(*SimpleMeshCache().getAdjTris(mesh), scraps);
+}
+
+bool fillHoles(CompactMesh& mesh, const Rims& rims) {
+  const CompactMesh surface = meshJoinPlaces(mesh, MeshSeams(mesh).join());
   SimpleMeshCache surfaceCache, cache;
   const kr::Reference<MeshBoundaries> loops = surfaceCache.getBoundaries(surface);
   kr::list<int> holes;
   for (int loop = 0; loop < loops->size(); ++loop) {
-    bool isHole = true;
-    int last = loops->getEnd(loop)[-1];
-    for (const int* v = loops->getStart(loop); v != loops->getEnd(loop); last = *v++)
-      isHole = isHole && !std::ranges::binary_search(openEdges, makeEdge(last, *v));
-    if (isHole) holes.append(loop);
+    if (countEdges(surface, *loops, loop, rims.open) == 0) holes.append(loop);
   }
   if (holes.isEmpty()) return true;
   krUtil::Progress progress;
@@ -206,34 +301,17 @@ bool closeHoles(CompactMesh& mesh, const CompactMesh& surface, const std::vector
 bool meshReplaceTriangles(CompactMesh& mesh, const BitVector& triangles) {
   BitVector gone = triangles;
   gone.resize(mesh.getNumTriangles());
-  std::vector<Edge> openEdges;  // of the mesh's own vertices, which may get new numbers
-  bool isAnyTooCoarse = false;
-  {
-    const CompactMesh surface = meshJoinPlaces(mesh, MeshSeams(mesh).join());
-    const Pieces pieces(surface, gone);
-    isAnyTooCoarse = pieces.isAnyTooCoarse();
-    for (int t = 0; t < mesh.getNumTriangles(); ++t) {
-      for (int i = 0; i < 3 && !gone.isBitSet(t); ++i) {
-        const MeshTriangle& triangle = mesh.getTriangles()[t];
-        if (pieces.staysOpen(t, i)) openEdges.push_back({triangle[i], triangle[nextCorner(i)]});
-      }
-    }
-  }
+  const CompactMesh surface = meshJoinPlaces(mesh, MeshSeams(mesh).join());
+  const Pieces pieces(surface, gone);
+  const Rims rims(surface, pieces, gone);
   kr::vector<int> listed;
   for (int t = 0; t < gone.size(); ++t) {
     if (gone.isBitSet(t)) listed.append(t);
   }
-  if (listed.isEmpty()) return true;
-  MeshDeleteSelected deletion(mesh);
-  deletion(*SimpleMeshCache().getAdjTris(mesh), listed);
-  if (mesh.getNumTriangles() == 0) return !isAnyTooCoarse;
-
-  const MeshPlaces places = MeshSeams(mesh).join();
-  const Remap& moved = *deletion.getVertexMap();
-  for (Edge& edge : openEdges)
-    edge = makeEdge(places(moved(edge.first)), places(moved(edge.second)));
-  std::ranges::sort(openEdges);
-  return closeHoles(mesh, meshJoinPlaces(mesh, places), openEdges) && !isAnyTooCoarse;
+  MeshDeleteSelected{mesh}(*SimpleMeshCache().getAdjTris(mesh), listed);
+  if (!rims.cut.empty()) sewRims(mesh, rims);
+  deleteScraps(mesh, rims);
+  return fillHoles(mesh, rims) && !pieces.isAnyTooCoarse();
 }
 
 }  // namespace krGeom

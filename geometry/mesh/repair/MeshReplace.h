@@ -4,14 +4,15 @@
 
 namespace krGeom {
 
-// Deletes triangles and closes the holes that this makes, without new vertices. A border that the
-// mesh has stays open and runs along what is left.
+// Deletes triangles and closes the holes that this makes. Rims that run side by side, as where
+// bodies cross, are sewn together, and the others filled. A border that the mesh has stays open and
+// runs along what is left.
 //
 // Where a piece falls apart, those parts go, too, that lie inside the mesh's bodies or are inside
 // out, and those that are narrower than their triangles. A piece of which nothing else is left is
 // too coarse to tell its shape and stays with its holes.
 //
-// Returns whether the surface is as closed as before, and no closed piece is gone.
+// Returns whether no hole was made that stays, and no closed piece is gone.
 bool meshReplaceTriangles(CompactMesh& mesh, const BitVector& triangles);
 
 }  // namespace krGeom

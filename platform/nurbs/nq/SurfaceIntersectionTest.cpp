@@ -255,6 +255,26 @@ TEST(SurfaceIntersection, AClosedCurveBesideAJumpOfThePaceEndsAtItsStart) {
   }
 }
 
+// A plane about the one that touches a torus from inside: the section changes from two ovals over a
+// figure of eight to a single loop.
+TEST(SurfaceIntersection, CurvesThatNearlyCrossAreFoundOnce) {
+  const double N[3] = {0.6, 0.8, 0};
+  int err = 0;
+  const Surface torus(nq_srf_tor(O, Z, 5, 2, &err));
+  for (const auto& [beside, curves] :
+       {std::pair(-1e-5, 2), {-3e-7, 2}, {0, 2}, {3e-7, 1}, {1e-5, 1}}) {
+    SCOPED_TRACE(beside);
+    double C[3];
+    nq_V_aA(3 + beside, N, C, 3);
+    const Surface cutter = plane(C, N, 9);
+    nq_Hsegs h{torus, cutter, 0, 1e-5, 0, nullptr};
+    EXPECT_EQ(nq_xss_3cvs(&h), 0);
+    EXPECT_EQ(h.n, curves);
+    EXPECT_NEAR(checkedLength(h), 31.919, 0.03);
+    nq_db_Hsegs_contents(&h);
+  }
+}
+
 // Two surfaces over one pattern of (x, y) meet where the difference of their heights is zero: as
 // many curves as a fine grid has lines between its signs.
 TEST(SurfaceIntersection, AsManyCurvesAsAGridHas) {

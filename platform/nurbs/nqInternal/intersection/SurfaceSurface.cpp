@@ -51,6 +51,23 @@ Place nearestOf(const Tracer::Path& path, const double* P) {
   return best;
 }
 
+// Away from the ends, where the surfaces meet at the largest angle: the place is the most exact
+// there, and other curves are far.
+Place clearest(const std::vector<Place>& places) {
+  const double length = lengthOf(places);
+  size_t best = places.size() / 2;
+  double at = 0;
+  for (size_t i = 1; i < places.size(); ++i) {
+    const double step = nq_v_dist(places[i - 1].P, places[i].P, 3);
+    if (std::abs(at + 0.5 * step - 0.5 * length) < 0.25 * length &&
+        places[i].sine > places[best].sine)
+      best = i;
+    at += step;
+  }
+  const Place &a = places[best - 1], &b = places[best];
+  return Tracer::interpolate(a, b, 0.5, Tracer::length(a, b));
+}
+
 // An edge of a procedural offset as a spline.
 struct OffsetEdge {
   const nq_ob* s;
@@ -492,10 +509,8 @@ bool SurfaceSurface::flat(const Tracer::Path& path) const {
 bool SurfaceSurface::isNew(const Tracer::Path& path) const {
   if (path.places.empty() || flat(path)) return false;
   // From a pole, and along a seam or a crease, one may come to a curve that was found before.
-  const size_t i = path.places.size() / 2;
-  const Place &f = path.places[i - 1], &g = path.places[i];
-  const Place middle = Tracer::interpolate(f, g, 0.5, Tracer::length(f, g));
-  return !known(middle, path.cells, true) && !knownAcrossSeam(middle, path.cells);
+  const Place x = clearest(path.places);
+  return !known(x, path.cells, true) && !knownAcrossSeam(x, path.cells);
 }
 
 // The parts of a path that are no known curves again. One that goes on from the end of such a curve

@@ -528,73 +528,24 @@ void Tracer::turnAtPole(Place& x, const Cells& cells, int way) const {
 
 // ---- Marching
 
-// Between a and b the surfaces touch, so that N1 x N0 passes zero: b becomes that point. Close to
-// it nothing can be solved, so it is interpolated from three places around it.
-bool Tracer::touch(const Place& a, Place& b, const Cells& cells, int way) const {
-  Place in = a, out = b, third = b;
-  turnAround(out);
-  const auto signedSine = [&a](const Place& x) {
-    return nq_v_dot(x.T, a.T, 3) > 0 ? x.sine : -x.sine;
-  };
-  // Near enough for the interpolation, whose error falls with the third power.
-  const double close = std::max(1e-3 * m_size, 10 * m_slack);
-  for (int i = 0; i < 40 && nq_v_dist(in.P, out.P, 3) > close; ++i) {
-    double f = in.sine / (in.sine + out.sine);
-    f = i % 2 ? 0.5 : std::clamp(f + (f < 0.5 ? 0.1 : -0.1), 0.1, 0.9);
-    Place x = interpolate(in, out, f, way * length(in, out));
-    if (!settle(x, cells, x.P, a.T)) break;
-    if (signedSine(x) > 0) {
-      third = in;
-      in = x;
-    } else {
-      third = out;
-      turnAround(third);
-      turnAround(x);
-      out = x;
-    }
-  }
-  // A step onto another curve that runs the other way has no such point.
-  if (nq_v_dist(in.P, out.P, 3) > close || in.sine + out.sine > 0.2 ||
-      nq_v_dot(in.T, out.T, 3) < 0.9)
-    return false;
-
-  // The way as a quadratic function of the sine, at 0.
-  const double len = length(in, out);
-  double D[3], x1 = len, f0 = in.sine, f1 = -out.sine, f2 = signedSine(third);
-  nq_V_AmB(third.P, in.P, D, 3);
-  const double x2 = way * nq_v_dot(D, in.T, 3);
-  double at = len * f0 / (f0 - f1);
-  if (std::abs(x2) < 20 * len && f2 != f0 && f2 != f1)
-    at = x1 * f0 * f2 / ((f1 - f0) * (f1 - f2)) + x2 * f0 * f1 / ((f2 - f0) * (f2 - f1));
-  const double f = std::clamp(at / len, 0.0, 1.0);
-  b = interpolate(in, out, f, way * len);
-  nq_V_aApbB(1 - f, in.T, f, out.T, b.T, 3);
-  nq_V_unit(b.T, b.T, 3);
-  nq_V_aApbB(1 - f, &in.d[0][0], f, &out.d[0][0], &b.d[0][0], 4);
-  b.sine = 0;
-  for (int s : {0, 1}) {  // two curves that only come close leave a gap here
-    double P[3];
-    m_sheets[s]->point(b.uv[s], cells.of[s], P);
-    if (nq_v_dist(P, b.P, 3) > m_slack) return false;
-  }
-  return true;
-}
-
 // A place `step` ahead of a, or where the curve ends before that. False when b does not continue a
 // smoothly, so that the step has to be shorter.
 bool Tracer::advance(const Place& a, Place& b, const Cells& cells, int way, double step,
                      End& end) const {
   end = kRim;
   if (!enterPole(a, b, cells, way, step)) {
-    end = kNone;
-    b = a;
-    double Q[3];
-    nq_V_ApbB(a.P, way * step, a.T, Q, 3);
-    for (int s : {0, 1}) nq_V_peq(way * step, a.d[s], b.uv[s], 2);
-    if (!settle(b, cells, Q, a.T)) return false;
-    if (nq_v_dot(a.T, b.T, 3) < -0.9) {
-      if (!touch(a, b, cells, way)) return false;
+    Saddle saddle;
+    const bool near = a.sine < kSharp && !cells.contact && findSaddle(a, cells, way, step, saddle);
+    if (near && saddle.touches && way * nq_v_difdot(saddle.x.P, a.P, a.T, 3) > 0) {
       end = kTouch;
+      b = saddle.x;
+    } else {
+      end = kNone;
+      b = a;
+      double Q[3];
+      nq_V_ApbB(a.P, way * step, a.T, Q, 3);
+      for (int s : {0, 1}) nq_V_peq(way * step, a.d[s], b.uv[s], 2);
+      if (!settle(b, cells, Q, a.T) || (near && saddle.parts(a, b))) return false;
     }
     if (nq_v_dot(a.T, b.T, 3) < kLeastCosine) return false;
   }
@@ -645,7 +596,7 @@ Tracer::End Tracer::march(std::vector<Place>& path, const Cells& cells, int way,
       continue;
     }
     for (const Place* x : {&first, std::as_const(path).data()})
-      if (path.size() > 2 && way * nq_v_difdot(x->P, a.P, a.T, 3) > 0 &&
+      if (path.size() > 2 && end != kTouch && way * nq_v_difdot(x->P, a.P, a.T, 3) > 0 &&
           (way > 0 ? between(a, b, *x) : between(b, a, *x))) {
         b = *x;
         end = kClosed;

@@ -118,6 +118,16 @@ class Tracer {
     double P[3], foot[2], gap;
   };
 
+  // Where two curves cross or nearly do, see TracerSaddle.cpp.
+  struct Saddle {
+    Place x;  // in the direction of the curve that comes from there
+    // The normal towards which N1 x N0 turns to the left, times the first surface's height.
+    double up[3];
+    bool touches;
+
+    bool parts(const Place& a, const Place& b) const;  // the ends of a step are on different curves
+  };
+
   struct SeamCrossing {
     Place x;
     int way;  // in which a path leaves its surface there
@@ -144,7 +154,7 @@ class Tracer {
   bool reachLine(const Place& a, Place& b, const Cells& cells, int way, int sheet, int dir,
                  double bound) const;
   bool cut(const Place& a, Place& b, const Cells& cells, int way) const;
-  bool touch(const Place& a, Place& b, const Cells& cells, int way) const;
+  bool findSaddle(const Place& a, const Cells& cells, int way, double step, Saddle& saddle) const;
   double gap(const Place& a, const Place& b, const Cells& cells, int way) const;
   void pullIn(Path& path) const;
 

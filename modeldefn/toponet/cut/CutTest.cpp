@@ -222,6 +222,43 @@ TEST(IntersectSurface, DividesSolidsAlongTheSection) {
   }
 }
 
+// There the sections meet inside the face.
+TEST(IntersectSurface, CutsAtTheHeightOfASaddle) {
+  const struct {
+    const char* name;
+    double xy, y2, x2, x3, x4;  // factors of z(x, y), from -0.5 to 0.5
+    double end;                 // of the face along x
+    std::array<int, 3> counts;
+  } cases[] = {
+      {"two lines", 1, 0, 0, 0, 0, 1, {9, 12, 4}},
+      {"a loop between two arms", 0, 1, -0.4, -1, 0, 1, {7, 9, 3}},
+      {"an eight, open at its end", 0, 1, -0.16, 0, 1, 0.88, {7, 9, 3}},
+      {"an eight on no edge", 0, 1, -0.16, 0, 1, 1, {4, 4, 1}},
+  };
+  // The powers as control values.
+  constexpr double kX[] = {-1 / 2., -1 / 4., 0, 1 / 4., 1 / 2.},
+                   kX2[] = {1 / 4., 0, -1 / 12., 0, 1 / 4.},
+                   kX3[] = {-1 / 8., 1 / 16., 0, -1 / 16., 1 / 8.},
+                   kX4[] = {1 / 16., -1 / 16., 1 / 16., -1 / 16., 1 / 16.};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    Topology t;
+    const Face face =
+        t.allocFace(new krNQ::nqCompactSurface(krTess::test::terrain(4, 1, [&](int i, int j) {
+          return c.xy * kX[i] * kX[j] + c.y2 * kX2[j] + c.x2 * kX2[i] + c.x3 * kX3[i] +
+                 c.x4 * kX4[i];
+        })));
+    addLoopOnSurface(t, face, {{0, 0}, {c.end, 0}, {c.end, 1}, {0, 1}});
+    const double area = measure(t).area;
+    const Plane level({}, Normal::zAxis);
+    IntersectSurface(t, tolerances()).intersect(level);
+    EXPECT_EQ(countsOf(t), c.counts);
+    EXPECT_TRUE(isDividedBy(t, level));
+    EXPECT_TRUE(fitsTogether(t, 1e-3));
+    EXPECT_TRUE(hasArea(t, area));
+  }
+}
+
 TEST(IntersectSurface, RandomCutsAndUndoKeepSolidsWhole) {
   std::mt19937 random(1);
   const auto any = [&] { return random() % 2001 / 1000.0 - 1; };

@@ -2,6 +2,7 @@
 
 #include "krLinear/operations.h"
 #include "modeldefn/toponet/convert/FaceRegion.h"
+#include "modeldefn/toponet/core/AnnotationKinds.h"
 #include "modeldefn/toponet/curves/EdgeCurves.h"
 #include "modeldefn/toponet/curves/KernelCurves.h"
 #include "modeldefn/toponet/curves/SplitEdge.h"
@@ -109,6 +110,22 @@ bool enclosesItsFace(Loop loop) {
          computeFaceReversed(unrolledParamCurves(loop)) == loop.face().reversed();
 }
 
+kr::vector<Loop> holesOf(Face face) {
+  kr::vector<Loop> loops = loopsOf(face);
+  loops.erase(loops.begin());
+  return loops;
+}
+
+// To the new face, those that lie in it.
+void moveHoles(Topology& topology, const kr::vector<Loop>& holes, Face newFace) {
+  const FaceRegion region(newFace);
+  for (Loop loop : holes) {
+    const SplineRef uv = loop.firstCoedge() ? loop.firstCoedge().paramCurve() : nullptr;
+    if (uv && region.locate(uvAt(*uv, domainOf(*uv).mid()), 0) == Place::kInside)
+      topology.moveLoop(loop, newFace);
+  }
+}
+
 // Both faces' first loops are the halves of the one that was cut. When that was a hole or led
 // around the surface, only one half encloses anything, and that is to be the new face's.
 void shareOutLoops(Topology& topology, Face face, Face newFace) {
@@ -118,13 +135,7 @@ void shareOutLoops(Topology& topology, Face face, Face newFace) {
     topology.moveLoop(parted, face);
     makeFirst(topology, parted);
   }
-  const FaceRegion region(newFace);
-  for (Loop loop : loopsOf(face)) {
-    const SplineRef uv = loop.firstCoedge() ? loop.firstCoedge().paramCurve() : nullptr;
-    if (uv && loop != face.firstLoop() &&
-        region.locate(uvAt(*uv, domainOf(*uv).mid()), 0) == Place::kInside)
-      topology.moveLoop(loop, newFace);
-  }
+  moveHoles(topology, holesOf(face), newFace);
 }
 
 void setCurves(Topology& topology, Edge edge, const FaceCut& cut, bool reversed) {
@@ -195,6 +206,26 @@ Edge cutFace(Topology& topology, Face face, const FaceCut& cut, Face& newFace) {
   setCurves(topology, edge, cut, reversed);
   if (newFace && hadHoles && cut.uv) shareOutLoops(topology, face, newFace);
   if (outer.face() == face) makeFirst(topology, outer);
+  return edge;
+}
+
+Edge cutLoop(Topology& topology, Face face, const FaceCut& cut, Face& newFace) {
+  constexpr double kGap = 1e-3;  // of its size; a curve around the surface ends far from its start
+  newFace = {};
+  if (cut.from != cut.to || cornersAt(face, cut.from).empty() || !cut.curve || !cut.uv ||
+      distance(startOf(cut.uv), endOf(cut.uv)) > kGap * sizeOf(cut.uv))
+    return {};
+  Annotator annotator(topology);
+  const kr::vector<Loop> holes = holesOf(face);
+  newFace = topology.allocFace(face.surface());
+  topology.setFaceOrientation(newFace, face.reversed());
+  const Edge edge = topology.allocEdge(cut.from, cut.to);
+  const bool against = computeFaceReversed({cut.uv}) != face.reversed();
+  topology.allocLoop(newFace, edge, against);
+  topology.allocLoop(face, edge, !against);
+  setCurves(topology, edge, cut, false);
+  moveHoles(topology, holes, newFace);
+  annotator.add(new SplitFaceAnnotation(face, newFace, edge, cut.from, cut.to));
   return edge;
 }
 

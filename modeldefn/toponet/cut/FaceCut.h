@@ -18,6 +18,11 @@ struct FaceCut {
 // its curve. Null, without a change, when a vertex isn't on the face or both mean the same corner.
 Edge cutFace(Topology& topology, Face face, const FaceCut& cut, Face& newFace);
 
+// The same for a curve that leads from a vertex through the face back to the same corner. The new
+// face is what it encloses, with the holes there; the old one gets a hole that hangs on the vertex.
+// Null, without a change, when the curve isn't closed on the surface.
+Edge cutLoop(Topology& topology, Face face, const FaceCut& cut, Face& newFace);
+
 // The shortest straight way between two vertices of the face in its parameter plane, or null.
 SplineRef paramLineBetween(Face face, Vertex from, Vertex to);
 

@@ -1,6 +1,6 @@
 // Each face's surface is intersected with the plane first, whatever the boundary. Every section is
 // then cut where it crosses edges, and each piece that lies inside divides that part of the face in
-// which it runs.
+// which it runs. Sections that end inside, where the plane touches the surface, are joined before.
 
 #include "modeldefn/toponet/cut/IntersectSurface.h"
 
@@ -8,6 +8,7 @@
 #include "modeldefn/toponet/curves/KernelCurves.h"
 #include "modeldefn/toponet/cut/BoundaryCrossings.h"
 #include "modeldefn/toponet/cut/FaceCut.h"
+#include "modeldefn/toponet/cut/SectionNetwork.h"
 #include "modeldefn/toponet/surfaces/ParamBoundary.h"
 #include "modeldefn/toponet/surfaces/PullBack.h"
 #include "nq/Ring.h"
@@ -17,37 +18,24 @@
 namespace krModeling::CNetTopo {
 namespace {
 
-using krLinear::Point;
-
-bool goesOn(const SplineRef& uv, const SplineRef& next, const krLinear::Point2& domainSize) {
-  constexpr double kGap = 1e-6;  // of the domain: more than rounding
-  const krLinear::Vector2 gap = uvAt(*next, domainOf(*next).min) - uvAt(*uv, domainOf(*uv).max);
-  return std::abs(gap.x) < kGap * domainSize.x && std::abs(gap.y) < kGap * domainSize.y;
-}
+using krLinear::Point, krLinear::Point2;
 
 // The kernel's curves go on across seams and poles. Sections end there.
-void addSections(const nq_xseg& segment, const krLinear::Point2& domainSize,
+void addSections(const nq_xseg& segment, const Point2& domainSize,
                  std::vector<CurveOnSurface>& sections) {
-  struct Run {
-    kr::vector<SplineRef> curves, uvs;
-  };
-  std::vector<Run> runs;
+  std::vector<std::vector<CurveOnSurface>> runs;
   for (int k = 0; k < nq_count(segment.crv); ++k) {
-    const SplineRef curve = compactSpline(static_cast<nq_spline*>(nq_index(segment.crv, k)));
-    const SplineRef uv = compactSpline(static_cast<nq_spline*>(nq_index(segment.uv0, k)));
-    if (!curve || !uv) return;
-    if (runs.empty() || !goesOn(runs.back().uvs.back(), uv, domainSize)) runs.emplace_back();
-    runs.back().curves.append(curve);
-    runs.back().uvs.append(uv);
+    const CurveOnSurface piece{compactSpline(static_cast<nq_spline*>(nq_index(segment.crv, k))),
+                               compactSpline(static_cast<nq_spline*>(nq_index(segment.uv0, k)))};
+    if (!piece.curve || !piece.uv) return;
+    if (runs.empty() || !goesOn(runs.back().back(), piece, domainSize)) runs.emplace_back();
+    runs.back().push_back(piece);
   }
-  if (runs.size() > 1 && goesOn(runs.back().uvs.back(), runs.front().uvs.front(), domainSize)) {
-    runs.back().curves.append(runs.front().curves);
-    runs.back().uvs.append(runs.front().uvs);
+  if (runs.size() > 1 && goesOn(runs.back().back(), runs.front().front(), domainSize)) {
+    runs.back().insert(runs.back().end(), runs.front().begin(), runs.front().end());
     runs.erase(runs.begin());
   }
-  for (const Run& run : runs)
-    sections.push_back(
-        {compactSpline(kernelCurve(run.curves).get()), compactSpline(kernelCurve(run.uvs).get())});
+  for (const std::vector<CurveOnSurface>& run : runs) sections.push_back(joined(run));
 }
 
 // The part of the surface around the face, which may be small. A face across a seam or around a
@@ -79,7 +67,7 @@ void reachVertices(Face face, const krLinear::Plane& plane, double tolerance, do
   } ends[2];
   krNQ::evaluateEndPoints(*section.curve, ends[0].curve, ends[1].curve);
   krNQ::evaluateEndPoints(*section.uv, ends[0].uv, ends[1].uv);
-  const krLinear::Point2 size = domainOf(*face.surface()).size();
+  const Point2 size = domainOf(*face.surface()).size();
   bool moved = false;
   for (End& end : ends) {
     constexpr double kNear = 0.01;  // of the domain; the other side of a seam is farther
@@ -87,7 +75,7 @@ void reachVertices(Face face, const krLinear::Plane& plane, double tolerance, do
     const End from = end;
     for (Coedge coedge : coedgesOf(face)) {
       const Point vertex = coedge.v1().position();
-      const krLinear::Point2 uv = uvAt(*coedge.paramCurve(), domainOf(*coedge.paramCurve()).min);
+      const Point2 uv = uvAt(*coedge.paramCurve(), domainOf(*coedge.paramCurve()).min);
       const double gap = distance(vertex, from.curve);
       if (gap >= nearest || std::abs(plane.eval(vertex)) > tolerance ||
           std::abs(uv.x - from.uv.x) > kNear * size.x ||
@@ -141,9 +129,9 @@ void cutAlong(Topology& topology, const CurveOnSurface& section, kr::vector<Face
     const auto part =
         std::ranges::find_if(parts, [&](Face f) { return runsInside(f, piece, tolerance); });
     if (part == parts.end()) continue;
+    const FaceCut cut{vertices[piece.from], vertices[piece.to], piece.curve, piece.uv};
     Face newFace;
-    cutFace(topology, *part, {vertices[piece.from], vertices[piece.to], piece.curve, piece.uv},
-            newFace);
+    if (!cutFace(topology, *part, cut, newFace)) cutLoop(topology, *part, cut, newFace);
     if (newFace) parts.append(newFace);
   }
 }
@@ -175,7 +163,8 @@ bool IntersectSurface::intersectFace(Face face, const krLinear::Plane& plane) {
   if (isBand(face) && std::ranges::any_of(sections, entersFace))
     closeSeam(m_topology, face, m_tolerances.g0Tol());
   kr::vector<Face> parts{face};
-  for (const CurveOnSurface& section : sections) cutAlong(m_topology, section, parts, tolerance);
+  for (const CurveOnSurface& way : waysThrough(sections, domainOf(*face.surface()).size()))
+    cutAlong(m_topology, way, parts, tolerance);
   return true;
 }
 

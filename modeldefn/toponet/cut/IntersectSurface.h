@@ -6,10 +6,11 @@
 
 namespace krModeling::CNetTopo {
 
-// Divides faces along their sections with a plane, from edge to edge. A section that meets no edge
-// of its face, or runs along one, cuts nothing. A face between two loops around a closed surface
-// first gets an edge along the seam, and one that lacks parameter curves gets those. It must not
-// outlive the topology and the tolerances.
+// Divides faces along their sections with a plane, from edge to edge. Where sections meet inside,
+// as at the height of a saddle, each piece between them becomes a face. A section that meets no
+// edge of its face, or runs along one, cuts nothing. A face between two loops around a closed
+// surface first gets an edge along the seam, and one that lacks parameter curves gets those. It
+// must not outlive the topology and the tolerances.
 class IntersectSurface {
  public:
   IntersectSurface(Topology& topology, const Tolerances& tolerances)

@@ -96,6 +96,17 @@ std::vector<double> jumpsOf(const nq_spline* c) {
   return jumps;
 }
 
+constexpr double kCorner = 0.1;  // radians; polylines that stand for curves turn by less
+
+std::vector<double> cornersOf(const nq_spline* c) {
+  std::vector<double> corners = jumpsOf(c);
+  std::erase_if(corners, [&](double t) {
+    const Station before = placeOn(c, t, -1), behind = placeOn(c, t, 1);
+    return nq_v_dot(before.frame.T, behind.frame.T, 3) >= std::cos(kCorner);
+  });
+  return corners;
+}
+
 // Frames along a curve that turn about its tangent as little as possible (by double reflection).
 // Where the derivative jumps there are two, before and behind.
 class MovingFrame {
@@ -189,6 +200,7 @@ class Sweep {
         m_ribs, [&](const Rib& a, const Rib& b) { return b.t - a.t < shortest(); });
     m_ribs.erase(first, last);
     addEnds();
+    if (rail2) joinRails();
     m_knots = ofBothRails(knotsOf(rail1), rail2 ? knotsOf(rail2) : std::vector<double>());
     addMitres();
   }
@@ -204,16 +216,37 @@ class Sweep {
   }
 
  private:
-  struct Rib {
-    double t, second;       // where it stands on the first rail and on the second
+  struct Joint {
+    double t, second = 0;  // parameters of the first rail and of the second
+  };
+  struct Rib : Joint {      // a mitre has no second
     Points before, behind;  // in the first rail's frames there
   };
 
   // Closer to a knot the kernel takes a parameter for the knot itself.
   double shortest() const { return std::max(1e-8 * (m_d[1] - m_d[0]), 20 * NQ_tol_knot); }
-  // Between two ribs the rails are run through in step.
-  static double onSecond(const Rib& a, const Rib& b, double t) {
-    return a.second + (t - a.t) / (b.t - a.t) * (b.second - a.second);
+  // Between two joints the rails are run through in step.
+  double onSecond(double t) const {
+    const auto b =
+        std::ranges::upper_bound(m_joints.begin() + 1, m_joints.end() - 1, t, {}, &Joint::t);
+    const auto a = b - 1;
+    return a->second + (t - a->t) / (b->t - a->t) * (b->second - a->second);
+  }
+  // At the ribs, and at the corners between two ribs if both rails have as many there.
+  void joinRails() {
+    const std::vector<double> first = cornersOf(m_rail1), second = cornersOf(m_rail2);
+    const auto inside = [](const std::vector<double>& corners, double from, double to) {
+      const auto begin = std::ranges::upper_bound(corners, from);
+      return std::vector(begin, std::lower_bound(begin, corners.end(), to));
+    };
+    m_joints = {m_ribs[0]};
+    for (size_t i = 1; i < m_ribs.size(); ++i) {
+      const Rib &a = m_ribs[i - 1], &b = m_ribs[i];
+      const std::vector<double> t = inside(first, a.t, b.t), u = inside(second, a.second, b.second);
+      for (size_t k = 0; t.size() == u.size() && k < t.size(); ++k)
+        m_joints.push_back({t[k], u[k]});
+      m_joints.push_back(b);
+    }
   }
   // Parameters of the second rail join those of the first, rising. What is there already stays as
   // it is, to the last bit.
@@ -221,8 +254,8 @@ class Sweep {
                                   const std::vector<double>& second) const {
     std::vector<double> both = first;
     for (double t : second)
-      for (size_t i = 0; i + 1 < m_ribs.size(); ++i) {
-        const Rib &a = m_ribs[i], &b = m_ribs[i + 1];
+      for (size_t i = 0; i + 1 < m_joints.size(); ++i) {
+        const Joint &a = m_joints[i], &b = m_joints[i + 1];
         if (!((t - a.second) * (t - b.second) < 0)) continue;
         const double at = a.t + (t - a.second) / (b.second - a.second) * (b.t - a.t);
         const auto near = std::ranges::lower_bound(first, at - shortest());
@@ -248,7 +281,7 @@ class Sweep {
     nq_V_copy(points.data(), start, 3);
     if (!m_rail2) nq_eval1_0(t, m_rail1, start);
     for (size_t i = 0; i < points.size(); i += 4) nq_V_AmB(&points[i], start, &points[i], 3);
-    return standing(t, second, points);
+    return standing({t, second}, points);
   }
   // The seam of a closed rail is at both its ends: then that counts which goes with t.
   double endOnSecond(double t, const double* P) const {
@@ -260,9 +293,9 @@ class Sweep {
     if (nq_v_dist(start, end, 3) > NQ_tol_dist || std::abs(ahead) < 0.5) return at;
     return m_d2[ahead < 0];
   }
-  Rib standing(double t, double second, const Points& offsets) const {
-    const Frame before = m_frames.at(t, -1).frame, behind = m_frames.at(t, 1).frame;
-    Rib rib{t, second, offsets, offsets};
+  Rib standing(const Joint& joint, const Points& offsets) const {
+    const Frame before = m_frames.at(joint.t, -1).frame, behind = m_frames.at(joint.t, 1).frame;
+    Rib rib{joint, offsets, offsets};
     for (size_t i = 0; i < offsets.size(); i += 4) {
       before.toLocal(&offsets[i], &rib.before[i]);
       behind.toLocal(&offsets[i], &rib.behind[i]);
@@ -274,8 +307,8 @@ class Sweep {
     Rib &first = m_ribs.front(), &last = m_ribs.back();
     if (first.t - m_d[0] < shortest()) first.t = m_d[0];
     if (m_d[1] - last.t < shortest()) last.t = m_d[1];
-    const Rib start{m_d[0], m_d2[0], first.before, first.before};
-    const Rib end{m_d[1], m_d2[1], last.behind, last.behind};
+    const Rib start{{m_d[0], m_d2[0]}, first.before, first.before};
+    const Rib end{{m_d[1], m_d2[1]}, last.behind, last.behind};
     if (end.t > last.t) m_ribs.push_back(end);
     if (start.t < m_ribs.front().t) m_ribs.insert(m_ribs.begin(), start);
   }
@@ -287,14 +320,13 @@ class Sweep {
     for (double t : jumps) {
       const auto next = std::ranges::upper_bound(m_ribs, t, {}, &Rib::t), last = next - 1;
       if (t - last->t >= shortest() && next->t - t >= shortest())
-        all.push_back(mitred(t, onSecond(*last, *next, t), blend(*last, *next, t)));
+        all.push_back(mitred(t, blend(*last, *next, t)));
     }
     std::ranges::sort(all, {}, &Rib::t);
     m_ribs = std::move(all);
   }
   // Where the speed alone jumps the rib stays as it is.
-  Rib mitred(double t, double second, Points rib) const {
-    constexpr double kCorner = 0.1;    // radians; polylines that stand for curves turn by less
+  Rib mitred(double t, Points rib) const {
     constexpr double kSharpest = 0.1;  // beyond 154 degrees: else there are spikes
     const Frame before = m_frames.at(t, -1).frame, behind = m_frames.at(t, 1).frame;
     const double cosine = nq_v_dot(before.T, behind.T, 3);
@@ -310,7 +342,7 @@ class Sweep {
       nq_V_peq(way, before.T, &rib[i], 3);
       nq_V_peq(leaning, between, &rib[i], 3);
     }
-    return standing(t, second, rib);
+    return standing({t}, rib);
   }
 
   // ---- Sections
@@ -327,7 +359,7 @@ class Sweep {
     const Station place = m_frames.at(t, t < b.t ? 1 : -1);
     Points points = blend(a, b, t);
     for (size_t i = 0; i < points.size(); i += 4) place.frame.toSpace(&points[i], &points[i]);
-    if (m_rail2) reachSecondRail(onSecond(a, b, t), place.P, points);
+    if (m_rail2) reachSecondRail(onSecond(t), place.P, points);
     for (size_t i = 0; i < points.size(); i += 4) nq_V_ApB(place.P, &points[i], &points[i], 3);
     return points;
   }
@@ -438,8 +470,9 @@ class Sweep {
   const nqi::SplineArrays m_shape;  // what all ribs have in common
   const MovingFrame m_frames;
   double m_d[2], m_d2[2] = {}, m_tolerance = 0;
+  std::vector<Joint> m_joints;  // of two rails; these and the ribs by rising t, from end to end
   std::vector<double> m_knots;  // of both rails
-  std::vector<Rib> m_ribs;      // by rising t, from end to end
+  std::vector<Rib> m_ribs;
 };
 
 // Turns a rail round whose end lies at the point; a closed one stays.

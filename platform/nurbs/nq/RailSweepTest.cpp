@@ -374,6 +374,20 @@ TEST(RailSweep, PassesArcsOfDifferentBends) {
   }
 }
 
+// Although an inner rib stands at another share of each rail.
+TEST(RailSweep, JoinsTheCornersOfBothRails) {
+  Curve inner = nq_crv_bs(nqi::make({3, 1, 2, 0, 0, {0, 1, 2}, {0, 0, 0, 10, 0, 0, 10, 10, 0}}));
+  Curve outer = nq_crv_bs(nqi::make({3, 1, 2, 0, 0, {0, 1, 2}, {0, -1, 0, 11, -1, 0, 11, 10, 0}}));
+  Curve ribs[] = {line({0, 0, 0}, {0, -1, 0}), line({4, 0, 0}, {4, -1, 0}),
+                  line({10, 10, 0}, {11, 10, 0})};
+  Surface s = sweep(inner, outer, {ribs[0], ribs[1], ribs[2]});
+  ASSERT_NE(s, nullptr);
+  double d[4], P[3];
+  nq_domain(s, d);
+  nq_eval2_0(1, d[3], s, P);
+  EXPECT_LE(nq_v_dist(P, std::array{11.0, -1.0, 0.0}.data(), 3), 1e-9);
+}
+
 TEST(RailSweep, SeveralRibsAndFailures) {
   Curve rail = line({0, 0, 0}, {0, 0, 2});
   Curve first = line({0, 0, 0}, {1, 0, 0}), last = line({0, 0, 2}, {3, 0, 2});

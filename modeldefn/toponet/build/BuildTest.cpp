@@ -5,6 +5,7 @@
 #include "modeldefn/toponet/build/OffsetFace.h"
 #include "modeldefn/toponet/build/Revolve.h"
 #include "modeldefn/toponet/build/Transform.h"
+#include "modeldefn/toponet/convert/FromKernel.h"
 #include "modeldefn/toponet/primitives/CurvedShapes.h"
 #include "modeldefn/toponet/primitives/OpenShapes.h"
 #include "modeldefn/toponet/repair/FaceEdits.h"
@@ -417,6 +418,24 @@ TEST(OffsetFace, IsEvenlyThickAndClosedAndHasNothingInside) {
     EXPECT_TRUE(fitsTogether(t, 5e-3));
     EXPECT_TRUE(isAbout(measure(t, 1e-3).volume, body.volume));
   }
+}
+
+// As in parts that are read from files: on either side of the tip an edge ends at a vertex of its
+// own.
+TEST(OffsetFace, ATipOfTwoVerticesMovesAsOne) {
+  const krNQ::OwnedSpline slope = kernelSpline(lineCurve({3, 0, 0}, {0, 0, 4}));
+  nq_face* quarter = nq_face_srf(nq_srf_rev_seg_fit(
+      slope, coordinates(Point::origin), krTess::test::kZAxis, 0, kPi / 2, 0, 0, nullptr));
+  for (double distance : {-1, 1}) {
+    Topology t;
+    convertFromNQ(krNQ::NQSharedHandle(nq_sh_face(nq_face_copy(quarter))), t);
+    ASSERT_EQ(t.numVertices(), 4);
+    OffsetFace(t, tolerances())(t.firstFace(), distance);
+    EXPECT_TRUE(fitsTogether(t, 5e-3));
+    orientOutwards(t);
+    EXPECT_EQ(measure(t, 1e-3).openEdges, 0);
+  }
+  nq_delete(&quarter);
 }
 
 TEST(OffsetFace, ALargeFaceKeepsTheTolerance) {

@@ -86,9 +86,13 @@ void OffsetFaceEditor::shape(const PushedFace& pushed) {
     const SplineRef uv = pushed.paramCurveOf(pair.source);
     if (!uv) continue;
     m_topology.setParamCurve(pair.copy, pair.isTurned() ? reversedCopy(uv) : uv);
-    // However near its old place: the wall may be thinner than the tolerance.
-    m_topology.setPosition(pair.isTurned() ? pair.copy.v2() : pair.copy.v1(),
-                           pointAt(*surface, uvAt(*uv, domainOf(*uv).min)));
+    // However near their old places: the wall may be thinner than the tolerance. Both ends, as
+    // across a pole the next coedge may begin at a vertex of its own.
+    const Range1d range = domainOf(*uv);
+    Vertex start = pair.copy.v1(), end = pair.copy.v2();
+    if (pair.isTurned()) std::swap(start, end);
+    m_topology.setPosition(end, pointAt(*surface, uvAt(*uv, range.max)));
+    m_topology.setPosition(start, pointAt(*surface, uvAt(*uv, range.min)));
   }
   kr::set<Edge> shaped;  // seams have two coedges, and the sides of walls two walls
   for (const CoedgePair& pair : pairs)

@@ -438,6 +438,16 @@ TEST(OffsetFace, ATipOfTwoVerticesMovesAsOne) {
   nq_delete(&quarter);
 }
 
+TEST(OffsetFace, ThinClothComesToATipAsWell) {
+  constexpr double kThickness = 5e-4;  // half the tolerance
+  Topology t;
+  const Face tent = FaceToPush{lineCurve({2, 0, 0}, {0, 0, 3}), 1.5}.build(t);
+  const double area = measure(t).area;
+  OffsetFace(t, tolerances())(tent, kThickness);
+  orientOutwards(t);
+  EXPECT_TRUE(isAbout(measure(t, 1e-3).volume, area * kThickness));
+}
+
 TEST(OffsetFace, ALargeFaceKeepsTheTolerance) {
   Topology t;
   const SplineRef profile =

@@ -157,14 +157,15 @@ std::vector<Normal> PushedFace::normalsAt(const Rim& rim) const {
 // Pushed along its normals the tip of a cone becomes a ring. This draws the ring to the tip of the
 // pushed cone, along which all its points move; they do so more the nearer they are.
 void PushedFace::closeTip(const Rim& rim, double tolerance) {
-  constexpr double kReach = 4;  // of the ring's way; from 1 on the sides keep their order
+  constexpr double kReach = 4;    // of the ring's way; from 1 on the sides keep their order
+  constexpr double kFlat = 1e-3;  // of the distance, which may be less than the tolerance
   const std::vector<Normal> normals = normalsAt(rim);
   if (normals.empty()) return;
   const Vector way = wayOffPlanes(normals, m_distance);
   double longest = 0;
   for (const Normal& normal : normals)
     longest = std::max(longest, (way - normal * m_distance).length());
-  if (longest <= tolerance) return;
+  if (longest <= std::min(tolerance, kFlat * std::abs(m_distance))) return;
 
   const double start = startOfTip(rim, kReach * longest);
   const auto addKnot = rim.dir ? nq_srf_add_knv : nq_srf_add_knu;

@@ -61,6 +61,9 @@ TEST_F(Effects, BrightnessIsLightTimesColour) {
   } cases[] = {
       {"lit", material(u"LumiVist", {kOrange}), {0.5, 0.25, 0}},
       {"unlit", material(u"Unlit_DC", {kOrange}), {1, 0.5, 0}},
+      {"unlit and not occluded",
+       material(u"Unlit_AS", {kOrange, {u"occlusionSource", u"color"}}),
+       {1, 0.5, 0}},
       {"occluded", material(u"TPF", {kOrange, {u"occlusionSource", u"color"}}), {0.25, 0.125, 0}},
       {"image", material(u"Images", {{u"imageColor", u"0 1 0 1"}}), {0, 1, 0}},
       {"half clear",

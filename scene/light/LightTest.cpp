@@ -104,6 +104,18 @@ TEST(Light, WorksOnlyWhileItAndAllAboveItAreShown) {
     }
 }
 
+TEST(Light, IsHiddenWithAMergedGroupThatCameBelowItsOwnPart) {
+  const auto light = make<Light>();
+  const auto part = groupOf({light});
+  const Ref<LodCollapse> merged = new LodCollapse;
+  merged->insertChild(part);
+  EXPECT_TRUE(merged->collapse());
+  part->insertChild(merged);
+  merged->setIsVisible(false);
+  EXPECT_FALSE(light->isWorking());
+  part->removeChild(merged);
+}
+
 TEST(Light, TellsTheLinkedNodesOfItsEnd) {
   const auto linked = make();
   const auto group = groupOf({make<Light>(u"light")});

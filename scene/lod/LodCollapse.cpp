@@ -249,6 +249,7 @@ bool LodCollapse::beginCollapse() {
 void LodCollapse::setChildrenAside() {
   const Nodes children = getChildren();
   m_originalChildren = children;
+  m_showsOriginals = isWorldVisible();
   removeAllChildren();
   for (const auto& child : children) child->setCollapseRoot(this);
 }
@@ -306,6 +307,8 @@ void LodCollapse::onOwnedObjectDirty(krSupport::OwnedObject* object) {
 void LodCollapse::parentVisibilityChanged(bool areShown) {
   LodGroup::parentVisibilityChanged(areShown);
   const bool isShown = areShown && isDisplayed() && !getIsDeleted();
+  // The originals may hold this node.
+  if (std::exchange(m_showsOriginals, isShown) == isShown) return;
   for (const auto& child : Nodes(m_originalChildren)) tellIfShown(*child, isShown);
 }
 

@@ -90,6 +90,7 @@ class LodCollapse : public LodGroup {
   void wrap(Group& group);
 
   Nodes m_originalChildren;
+  bool m_showsOriginals = true;  // as their lamps were told
   bool m_groupMaintainsHierarchy = false;
   std::shared_ptr<RegisteredLoader> m_loader;
   kr::Reference<CollapseDataManager> m_collapseData;  // while a collapse waits for its data

@@ -134,6 +134,8 @@ class RandomEdits {
       EXPECT_TRUE(krLinear::equivalent(worldOf(*node), localOf(node) * above(*node), 1e-9));
       if (auto* light = dynamic_cast<Light*>(node); light && topOf(*node) == m_root) {
         EXPECT_LT(distance(light->getLightPosition(), krLinear::Point() * worldOf(*node)), 1e-9);
+        EXPECT_EQ(light->isWorking(), light->getIsVisible() && !light->getIsDeleted() &&
+                                          node->getParent(0)->isWorldVisible());
       }
       if (pick(3)) continue;  // so that boxes of all ages are about
       const BoundingBox box = node->updateBoundingBox(true), expected = slowBox(*node);

@@ -84,7 +84,7 @@ bool meshSeparateBodies(CompactMesh& mesh) {
   const BitVector bodies = findBodies(meshJoinPlaces(loose, places));
 
   struct Corner {
-    int vertex, place;  // -1 for all that belong to no body
+    int vertex, place;  // -1 where it belongs to no body
     int index;
   };
   std::vector<Corner> corners;
@@ -92,12 +92,18 @@ bool meshSeparateBodies(CompactMesh& mesh) {
     corners.push_back({mesh.getTrianglesRaw()[i], bodies.isBitSet(i / 3) ? places(i) : -1, i});
   std::ranges::sort(corners, {}, [](const Corner& c) { return std::pair(c.vertex, c.place); });
   Array<int> copies;  // the vertex of each new one
-  for (std::size_t k = 1; k < corners.size(); ++k) {
-    const Corner &last = corners[k - 1], &corner = corners[k];
-    if (corner.vertex != last.vertex) continue;
-    if (corner.place != last.place) copies.append(corner.vertex);
-    if (copies.size() > 0 && copies[copies.size() - 1] == corner.vertex)
-      mesh.getTrianglesRaw()[corner.index] = mesh.getNumVertices() + copies.size() - 1;
+  for (auto begin = corners.begin(); begin != corners.end();) {
+    const auto end = std::find_if(
+        begin, corners.end(), [&](const Corner& corner) { return corner.vertex != begin->vertex; });
+    int vertex = begin->vertex;
+    for (auto corner = begin; corner != end && begin->place >= 0; ++corner) {
+      if (corner != begin && corner->place != corner[-1].place) {
+        vertex = mesh.getNumVertices() + copies.size();
+        copies.append(corner->vertex);
+      }
+      mesh.getTrianglesRaw()[corner->index] = vertex;
+    }
+    begin = end;
   }
   if (copies.size() == 0) return false;
   appendVertexCopies(mesh, copies.size(), copies.data());

@@ -5,8 +5,8 @@
 namespace krGeom {
 
 // Gives bodies that touch and share vertices there, as they come from STL files, vertices of their
-// own, and so makes each a closed surface. Returns whether there were any. Sheets stay as they are,
-// and so does a mesh that has triangles twice.
+// own, and so makes each a closed surface. Returns whether there were any. What they share with
+// sheets stays shared, and a mesh that has triangles twice stays as it is.
 bool meshSeparateBodies(CompactMesh& mesh);
 
 }  // namespace krGeom

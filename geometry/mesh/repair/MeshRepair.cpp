@@ -1,6 +1,7 @@
 #include "geometry/mesh/repair/MeshRepair.h"
 
 #include "geometry/mesh/editing/MeshDelete.h"
+#include "geometry/mesh/editing/MeshSplit.h"
 #include "geometry/mesh/queries/MeshSelect.h"
 #include "geometry/mesh/repair/MeshBodies.h"
 #include "geometry/mesh/repair/MeshOrient.h"
@@ -110,21 +111,27 @@ bool MeshRepair::findTriangles(MeshCharacteristics::Test fault, BitVector& trian
   return true;
 }
 
-// What closes a hole may have the fault again. So each round takes more of the triangles around,
-// and after the last one the holes stay.
+// What closes a hole may have the fault again. So each round takes more of the triangles around. If
+// that doesn't end well, only the first round counts, and what it has left leaves holes.
 void MeshRepair::replace(MeshCharacteristics::Test fault) {
   constexpr int kNumRounds = 6;
   BitVector triangles;
+  CompactMesh afterFirst;
   for (int round = 0; round < kNumRounds; ++round) {
     if (!findTriangles(fault, triangles)) return;
+    if (round == 1) afterFirst = *m_mesh;
     for (int ring = 0; ring < round; ++ring) addNeighbours(*m_mesh, *adjacency(), triangles);
-    if (!meshReplaceTriangles(*m_mesh, triangles)) m_hasMadeHoles = true;
+    const bool isClosed = meshReplaceTriangles(*m_mesh, triangles);
     m_characteristics->reset(MeshCharacteristics::kAllTests);
+    m_hasMadeHoles = m_hasMadeHoles || !isClosed;
+    if (round > 0 && !isClosed) break;
   }
+  meshSwap(*m_mesh, afterFirst);
+  m_characteristics->reset(MeshCharacteristics::kAllTests);
+  m_hasMadeHoles = true;
   while (findTriangles(fault, triangles)) {
     deleteTriangles(triangles);
     m_characteristics->reset(MeshCharacteristics::kAllTests);
-    m_hasMadeHoles = true;
   }
 }
 

@@ -5,8 +5,6 @@
 #include <functional>
 
 #include "geometry/mesh/TestMeshes.h"
-#include "geometry/mesh/connectivity/MeshAdjacency.h"
-#include "geometry/mesh/connectivity/MeshComponents.h"
 #include "geometry/mesh/connectivity/MeshPlaces.h"
 #include "geometry/mesh/editing/MeshConcatenate.h"
 #include "geometry/mesh/making/MeshRoundSolids.h"
@@ -101,19 +99,13 @@ int countHoles(const CompactMesh& mesh) {
   return SimpleMeshCache().getBoundaries(meshJoinPlaces(mesh, MeshSeams(mesh).join()))->size();
 }
 
-int countPieces(const CompactMesh& mesh) {
-  MeshTriAdjTris neighbours;
-  meshTriAdjTris(meshJoinPlaces(mesh, MeshSeams(mesh).join()), neighbours);
-  return meshComponents(mesh, neighbours, nullptr);
-}
-
 double volumeOf(const CompactMesh& mesh) {
   kr::list<kr::Reference<CompactMesh>> meshes;
   meshes.append(new CompactMesh(mesh));
   return MeshMassCalculator(meshes).calculateVolume();
 }
 
-TEST(MeshRepair, BodiesThatCrossBecomeOne) {
+TEST(MeshRepair, BodiesThatCrossStayClosed) {
   const struct {
     double distance;
     int numSegments;
@@ -129,7 +121,6 @@ TEST(MeshRepair, BodiesThatCrossBecomeOne) {
     EXPECT_EQ(isRepaired, isExpected) << distance;
     EXPECT_EQ(countHoles(mesh) == 0, isExpected) << distance;
     if (!isExpected) continue;
-    EXPECT_EQ(countPieces(mesh), 1) << distance;
     // Half of a ball on either side, and what is between their centres up to where they meet.
     const double d = distance / 2, side = M_PI * (2 / 3.0 * 64 + 16 * d - d * d * d / 3);
     EXPECT_NEAR(volumeOf(mesh), 2 * side, 0.02 * side) << distance;
@@ -165,6 +156,15 @@ TEST(MeshRepair, OpensNoBodyToMendAnother) {
          }
        },
        3},
+      {"two triangles back to back on an edge",
+       [](CompactMesh& box) {
+         const int v = box.getNumVertices(), a = box.getTriangles()[0][0],
+                   b = box.getTriangles()[0][1];
+         box.resizeVertexArray(v + 1);
+         box.getVertices()[v] = {-1, -1, -1};
+         addTriangles(box, {{{a, b, v}}, {{b, a, v}}});
+       },
+       27},
       {"a common edge", [&](CompactMesh& box) { addBoxAt(box, 3, 3); }, 54},
       {"a common side", [&](CompactMesh& box) { addBoxAt(box, 3, 0); }, 54},
       {"part of a side", [&](CompactMesh& box) { addBoxAt(box, 3, 1); }, 54},

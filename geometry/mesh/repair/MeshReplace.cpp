@@ -69,6 +69,9 @@ class Pieces {
   }
   // The triangle beyond an edge, or -1; t itself where the edge has no length, as at a pole.
   int across(int t, int i) const;
+  double areaOf(int t) const {
+    return cross(corner(t, 1) - corner(t, 0), corner(t, 2) - corner(t, 0)).length() / 2;
+  }
 
  private:
   Point corner(int t, int i) const {
@@ -127,8 +130,7 @@ Part Pieces::collect(int first, BitVector& visited) const {
   visited.setBit(first);
   for (size_t k = 0; k < part.triangles.size(); ++k) {
     const int t = part.triangles[k];
-    const Vector sides[] = {corner(t, 1) - corner(t, 0), corner(t, 2) - corner(t, 0)};
-    const double area = cross(sides[0], sides[1]).length() / 2;
+    const double area = areaOf(t);
     part.area += area;
     if (area > part.largestArea) part.largestArea = area, part.largestTriangle = t;
     for (int i = 0; i < 3; ++i) {
@@ -196,8 +198,9 @@ Edge edgeOf(const CompactMesh& mesh, int a, int b) {
 struct Rims {              // in ascending order
   std::vector<Edge> open;  // where the surface is to end
   std::vector<Edge> cut;   // where it is to be closed
+  double gap = 0;          // the mean width of what is cut out
 
-  Rims(const CompactMesh& surface, const Pieces& pieces, const BitVector& gone) {
+  Rims(const CompactMesh& surface, const Pieces& pieces, const BitVector& gone, double cutArea) {
     for (int t = 0; t < surface.getNumTriangles(); ++t) {
       const MeshTriangle& triangle = surface.getTriangles()[t];
       for (int i = 0; i < 3 && !gone.isBitSet(t); ++i) {
@@ -210,11 +213,9 @@ struct Rims {              // in ascending order
     }
     std::ranges::sort(open);
     std::ranges::sort(cut);
-  }
-  double meanCutLength() const {
-    double sum = 0;
-    for (const auto& [p, q] : cut) sum += std::hypot(p[0] - q[0], p[1] - q[1], p[2] - q[2]);
-    return sum / cut.size();
+    double length = 0;
+    for (const auto& [p, q] : cut) length += std::hypot(p[0] - q[0], p[1] - q[1], p[2] - q[2]);
+    if (length > 0) gap = cutArea / length;
   }
 };
 
@@ -226,20 +227,19 @@ int countEdges(const CompactMesh& mesh, const MeshBoundaries& loops, int loop,
   });
 }
 
-// The loops that are to be closed and have others beside them along most of their cut edges. On
-// seams they have more edges.
+// The loops that have others beside them along most of their edges. Those that seams run into are
+// left out: they lead around other parts of the surface.
 kr::vector<int> findFacingRims(const CompactMesh& mesh, const MeshBoundaries& loops,
-                               const Rims& rims, double distance) {
-  std::vector<krLinear::Range3d> boxes;  // of the cut edges
+                               const Rims& rims) {
+  std::vector<krLinear::Range3d> boxes;  // of the edges
   std::vector<int> loopOf;
   for (int loop = 0; loop < loops.size(); ++loop) {
-    if (countEdges(mesh, loops, loop, rims.open) > 0) continue;
+    if (countEdges(mesh, loops, loop, rims.cut) < loops.getLength(loop)) continue;
     int last = loops.getEnd(loop)[-1];
     for (const int* v = loops.getStart(loop); v != loops.getEnd(loop); last = *v++) {
-      if (!std::ranges::binary_search(rims.cut, edgeOf(mesh, last, *v))) continue;
       krLinear::Range3d box(mesh.getVertices()[last].asPoint());
       box.include(mesh.getVertices()[*v].asPoint());
-      boxes.push_back(grown(box, distance / 2));
+      boxes.push_back(grown(box, rims.gap / 2));
       loopOf.push_back(loop);
     }
   }
@@ -261,10 +261,9 @@ void sewRims(CompactMesh& mesh, const Rims& rims) {
   constexpr double kSeamTolerance = 0.1;
   SimpleMeshCache cache;
   const kr::Reference<MeshBoundaries> loops = cache.getBoundaries(mesh);
-  const double distance = rims.meanCutLength();
-  const kr::vector<int> facing = findFacingRims(mesh, *loops, rims, distance);
+  const kr::vector<int> facing = findFacingRims(mesh, *loops, rims);
   if (!facing.isEmpty())
-    meshStitch(mesh, cache.getAdjTris(mesh), loops, facing, distance, kSeamTolerance);
+    meshStitch(mesh, cache.getAdjTris(mesh), loops, facing, rims.gap, kSeamTolerance);
 }
 
 // Triangles that sewing has left alone.
@@ -303,7 +302,11 @@ bool meshReplaceTriangles(CompactMesh& mesh, const BitVector& triangles) {
   gone.resize(mesh.getNumTriangles());
   const CompactMesh surface = meshJoinPlaces(mesh, MeshSeams(mesh).join());
   const Pieces pieces(surface, gone);
-  const Rims rims(surface, pieces, gone);
+  double cutArea = 0;
+  for (int t = 0; t < triangles.size(); ++t) {
+    if (triangles.isBitSet(t)) cutArea += pieces.areaOf(t);
+  }
+  const Rims rims(surface, pieces, gone, cutArea);
   kr::vector<int> listed;
   for (int t = 0; t < gone.size(); ++t) {
     if (gone.isBitSet(t)) listed.append(t);

@@ -5,8 +5,8 @@
 namespace krGeom {
 
 // Deletes triangles and closes the holes that this makes. Rims that run side by side, as where
-// bodies cross, are sewn together, and the others filled. A border that the mesh has stays open and
-// runs along what is left.
+// bodies cross, are sewn together unless seams run into them, and the others filled. A border that
+// the mesh has stays open and runs along what is left.
 //
 // Where a piece falls apart, those parts go, too, that lie inside the mesh's bodies or are inside
 // out, and those that are narrower than their triangles. A piece of which nothing else is left is

@@ -10,7 +10,6 @@
 #include "geometry/mesh/editing/MeshDelete.h"
 #include "geometry/mesh/elements/MeshChannels.h"
 #include "geometry/mesh/elements/TriangleEdges.h"
-#include "geometry/mesh/queries/MeshSelect.h"
 #include "krOS/StopWatch.h"
 
 namespace krGeom {
@@ -135,7 +134,7 @@ bool meshDuplicateTris(const CompactMesh& mesh, MeshDuplicateTrisResult& result)
   return bool(result);
 }
 
-void meshRemoveDuplicateTris(CompactMesh& mesh, const MeshAdjTris& adjacency,
+void meshRemoveDuplicateTris(CompactMesh& mesh, const MeshAdjTris&,
                              const MeshDuplicateTrisResult& result) {
   if (!result) return;
   debugChannel().print("krGeom::meshRemoveDuplicateTris\n");
@@ -147,10 +146,19 @@ void meshRemoveDuplicateTris(CompactMesh& mesh, const MeshAdjTris& adjacency,
   result.getBadTriangles(mesh, bad);
   debugChannel().print("  selected %d duplicate/degenerate tris: %f s\n", bad.size(),
                        watch.clear());
-  BitVector triangles(mesh.getNumTriangles()), vertices;
+  BitVector triangles(mesh.getNumTriangles()), vertices(mesh.getNumVertices());
   for (const int t : bad) triangles.setBit(t);
-  MeshSelect(mesh, adjacency, triangles, vertices).selectVerticesFromTriangles();
-  if (!result.coincidentCorners.isEmpty()) joinCorners(mesh, result.coincidentCorners, triangles);
+  const auto markCorners = [&] {
+    for (int t = 0; t < triangles.size(); ++t) {
+      if (!triangles.isBitSet(t)) continue;
+      for (const int v : mesh.getTriangles()[t].vertices) vertices.setBit(v);
+    }
+  };
+  markCorners();
+  if (!result.coincidentCorners.isEmpty()) {
+    joinCorners(mesh, result.coincidentCorners, triangles);
+    markCorners();
+  }
   MeshDeleteSelected{mesh}(triangles, vertices);
 }
 

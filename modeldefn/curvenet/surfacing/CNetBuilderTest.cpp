@@ -60,12 +60,16 @@ std::map<int, int> loopsByLength(const Topology& topology) {
 
 TEST(FaceLoops, AreFoundHoweverTheCurvesAreListedAndDragged) {
   const Polyline rim = path({{1, 0}, {2, 0}, {2, 2}, {1, 2}, {0, 2}, {0, 0}, {1, 0}});
-  const auto boat = [](double breadth) {
+  const auto boat = [](double breadth, int bays) {
     const Vec stem(-0.2, 0, 1), keel[] = {{0, 0, 0}, {2, 0, -0.1}, {4, 0, -0.2}};
     const auto sheer = [&](int frame, int side) { return Vec(2 * frame, side * breadth, 0.9); };
-    Polylines lines{{stem, keel[0], keel[1], keel[2]}};
-    for (int side : {-1, 1}) lines.push_back({stem, sheer(1, side), sheer(2, side)});
-    for (int i : {1, 2}) lines.push_back({sheer(i, -1), keel[i], sheer(i, 1)});
+    Polylines lines{{stem, keel[0]}, {stem, sheer(1, -1)}, {stem, sheer(1, 1)}};
+    for (int i = 1; i <= bays; ++i) {
+      lines.push_back({keel[i - 1], keel[i]});
+      lines.push_back({sheer(i, -1), keel[i], sheer(i, 1)});
+      for (int side : {-1, 1})
+        if (i > 1) lines.push_back({sheer(i - 1, side), sheer(i, side)});
+    }
     return lines;
   };
   const struct {
@@ -97,8 +101,10 @@ TEST(FaceLoops, AreFoundHoweverTheCurvesAreListedAndDragged) {
       {"triangular tube with rings", prism(3, 3), flat, {{3, 2}, {4, 9}}},
       {"round tube", prism(4, 3), tube, {{4, 14}}},
       {"tube of three arcs a ring", prism(3, 2), tube, {{3, 2}, {4, 6}}},
-      {"slender boat", boat(0.5), flat, {{4, 4}}},
-      {"broad boat", boat(1.5), flat, {{4, 4}}},
+      {"bow", boat(0.5, 1), flat, {{4, 2}}},
+      {"racing boat", boat(0.1, 2), flat, {{4, 4}}},
+      {"slender boat", boat(0.5, 2), flat, {{4, 4}}},
+      {"broad boat", boat(1.5, 2), flat, {{4, 4}}},
       {"flap on a side",
        {path({{0, 0}, {1, 0}, {2, 0}, {2, 2}, {0, 2}, {0, 0}}),
         {{1, 0, 0}, {1, 0, 1}, {2, 0, 1}, {2, 0, 0}}},

@@ -65,7 +65,8 @@ class LoopSearch {
   bool runsOn(int a, int b) const { return inLine(a, b) || m_edges[a].ahead == b; }
   bool cornerIsTaken(int in, int out) const { return m_edges[opposite(out)].next == opposite(in); }
   bool mayFollow(int in, int out) const;
-  // A loop over a crease counts as longer, so that the walls of a tube come before its rings.
+  // A loop over a crease counts as longer, so that the walls of a tube come before its rings. So
+  // does one that is bent, and the sides of a bow come before its deck and frame as one face.
   int penalty(int in, int out) const { return m_edges[opposite(in)].overCrease == out; }
 
   int measureWayBack(int start, int longest);
@@ -73,6 +74,7 @@ class LoopSearch {
   bool isKnownBackwards(const std::vector<int>& loop) const;
   bool coversAFace(const std::vector<int>& loop) const;
   bool runsRoundASheet(const std::vector<int>& loop) const;
+  bool isBent(const std::vector<int>& loop) const;
   bool coversACurve(const std::vector<int>& loop) const;
   bool missesANearerCurve(const std::vector<int>& loop) const;
   std::vector<Vec> middlesAcross(const std::vector<int>& loop, size_t side) const;
@@ -218,7 +220,8 @@ int LoopSearch::search(int start, int length) {
         isWithin(step.length + penalty(step.edge, start))) {
       m_found.clear();
       for (const Step& taken : m_path) m_found.push_back(taken.edge);
-      if (!isKnownBackwards(m_found) && !missesANearerCurve(m_found) && !coversAFace(m_found) &&
+      if (isWithin(step.length + penalty(step.edge, start) + isBent(m_found)) &&
+          !isKnownBackwards(m_found) && !missesANearerCurve(m_found) && !coversAFace(m_found) &&
           !coversACurve(m_found)) {
         nextLength = length;
         break;
@@ -312,16 +315,13 @@ bool LoopSearch::runsRoundASheet(const std::vector<int>& loop) const {
   // The way from side to side over a curve in a flat sheet is no detour. In a dome it is one of up
   // to half the angle to the nearer side, in a body of about that angle.
   constexpr double kDetour = 0.5, kRounding = 1e-6;
-  constexpr double kInPlane = 0.6;  // cosine between the planes of a corner and of the loop
-  const Vec normal = normalOf(loop);
+  if (isBent(loop)) return true;
   const auto angle = [](const Vec& a, const Vec& b) {
     return std::atan2(cross(a, b).length(), a * b);
   };
   for (size_t i = 0; i < loop.size(); ++i) {
     const int back = opposite(loop[i]), out = loop[(i + 1) % loop.size()];
-    const Vec a = m_edges[back].direction, b = m_edges[out].direction, plane = cross(b, a);
-    if (!inLine(back, out) && plane * normal < kInPlane * plane.length() * normal.length())
-      return true;
+    const Vec a = m_edges[back].direction, b = m_edges[out].direction;
     const auto isBetween = [&](int edge) {
       const Vec d = m_edges[edge].direction;
       const double toA = angle(a, d), toB = angle(d, b);
@@ -329,6 +329,28 @@ bool LoopSearch::runsRoundASheet(const std::vector<int>& loop) const {
              toA + toB - angle(a, b) <= kDetour * std::min(toA, toB) + kRounding;
     };
     if (std::ranges::any_of(m_leaving[m_edges[out].from], isBetween)) return true;
+  }
+  return false;
+}
+
+// Whether one of the corners of the polygon through the loop's vertices lies in another plane.
+bool LoopSearch::isBent(const std::vector<int>& loop) const {
+  constexpr double kCorner = 0.5;   // sine; smaller ones tell no plane
+  constexpr double kInPlane = 0.6;  // cosine between the planes of a corner and of the loop
+  if (loop.size() < 4) return false;
+  const Vec origin = pointOf(loop[0], 0);
+  std::vector<Vec> sides;
+  Vec normal;
+  for (int edge : loop) {
+    const Vec from = pointOf(edge, 0) - origin, to = pointOf(edge, 1) - origin;
+    sides.push_back(unit(to - from));
+    normal += cross(from, to);
+  }
+  for (size_t i = 0; i < loop.size(); ++i) {
+    const Vec plane = cross(sides[i], sides[(i + 1) % loop.size()]);
+    if (plane.length() > kCorner &&
+        std::abs(plane * normal) < kInPlane * plane.length() * normal.length())
+      return true;
   }
   return false;
 }

@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 #include <vector>
 
 #include "nq/Ring.h"
@@ -7,6 +8,8 @@
 #include "nq/nq_surface.h"
 #include "nq/nq_topo.h"
 #include "nqInternal/faces/TrimGraph.h"
+#include "nqInternal/search/NearestPoint.h"
+#include "nqInternal/splines/SplineArrays.h"
 
 // Cutting a face along curves in its parameter plane.
 //
@@ -464,6 +467,83 @@ class Splitter {
   std::vector<nq_tedge*> m_inner;  // by half arc
 };
 
+// ---- Curves in space
+
+struct Stretch {
+  double from, to;
+};
+
+// Where a curve lies on the surface, given its feet there at the same parameters. Points that it
+// merely touches or passes don't count, so a stretch takes two neighbouring samples, and no
+// polynomial of a usual degree leaves and comes back between these.
+std::vector<Stretch> stretchesOn(const nq_surface* s, const nq_spline* c, const nq_spline* feet,
+                                 double tol) {
+  constexpr int kSteps = 8;  // for each span
+  const Periods periods(s);
+  const auto liesOn = [&](double t) {
+    double P[3], foot[2], d2 = HUGE_VAL;
+    nq_eval1_0(t, c, P);
+    nq_eval1_0(t, feet, foot);
+    periods.bringInside(foot);
+    nqi::searchNear(s, P, 20, foot, &d2);
+    return d2 <= tol * tol;
+  };
+  const auto lastOn = [&](double on, double off) {
+    for (int halving = 0; halving < 30; ++halving) {
+      const double middle = std::midpoint(on, off);
+      (liesOn(middle) ? on : off) = middle;
+    }
+    return on;
+  };
+
+  double d[2];
+  nq_domain(c, d);
+  std::vector<double> knots{d[0], d[1]}, samples{d[0]};
+  for (const nq_spline* spline : {c, feet})
+    for (const nqi::KnotRun& run : nqi::knotRuns(nqi::load(spline)))
+      if (run.t > d[0] && run.t < d[1]) knots.push_back(run.t);
+  std::ranges::sort(knots);
+  for (size_t i = 1; i < knots.size(); ++i)
+    if (knots[i] - knots[i - 1] > NQ_tol_knot)
+      for (int step = 1; step <= kSteps; ++step)
+        samples.push_back(std::lerp(knots[i - 1], knots[i], double(step) / kSteps));
+
+  std::vector<Stretch> stretches;
+  const size_t n = samples.size();
+  for (size_t i = 0, end; i < n; i = end + 1) {
+    for (end = i; end < n && liesOn(samples[end]);) ++end;
+    if (end < i + 2) continue;
+    stretches.push_back({i > 0 ? lastOn(samples[i], samples[i - 1]) : d[0],
+                         end < n ? lastOn(samples[end - 1], samples[end]) : d[1]});
+  }
+  return stretches;
+}
+
+// What of a curve in space lies on the surface, as curves in its parameter plane; null when one
+// can't be found.
+Owner<nq_curve> imageOn(const nq_surface* s, const nq_curve* c, double tol) {
+  Owner<nq_curve> image(nq_bld_crv(2));
+  for (const nq_spline* piece : Ring(c->first)) {
+    const auto pulledBack = [&](double from, double to) {
+      nq_spline* uv = nullptr;
+      rma_pullback(s, piece, from, nullptr, nullptr, to, nullptr, nullptr, tol, 10, &uv);
+      return Owner<nq_spline>(uv);
+    };
+    double d[2];
+    if (nq_domain(piece, d) != 0) return nullptr;
+    Owner<nq_spline> feet = pulledBack(d[0], d[1]);
+    if (!feet) return nullptr;
+    for (const auto& [from, to] : stretchesOn(s, piece, feet.get(), tol)) {
+      // Where the curve is off the surface its feet have kinks, which are not met exactly.
+      Owner<nq_spline> part = from > d[0] || to < d[1] ? pulledBack(from, to) : std::move(feet);
+      if (!part) return nullptr;
+      nqi::append(image->first, part.release());
+      ++image->n;
+    }
+  }
+  return image;
+}
+
 bool canBeCut(const nq_face* face, const nq_curve* uv) {
   if (!face || !face->srf || !face->srf->first || face->srf->dim != 3 || !face->bnd || !uv ||
       !uv->first || uv->dim != 2)
@@ -508,19 +588,11 @@ int nq_f_split_t(nq_face* face, nq_ob*, const nq_curve* uv, int, double tol, int
 nq_tedge* nq_pcrv_or_crv_to_tedls(const nq_face* face, const nq_curve* c, int is3d, double tol,
                                   int* status) {
   if (status && *status > 0) return nullptr;
-  Owner<nq_curve> pulledBack;
-  if (is3d && face && face->srf && c && c->dim == 3) {
-    pulledBack.reset(nq_bld_crv(2));
-    for (const nq_spline* s : Ring(c->first)) {
-      double d[2];
-      nq_spline* uv = nullptr;
-      if (nq_domain(s, d) != 0 || rma_pullback(face->srf, s, d[0], nullptr, nullptr, d[1], nullptr,
-                                               nullptr, tol, 10, &uv) < 0)
-        break;
-      nqi::append(pulledBack->first, uv);
-      ++pulledBack->n;
-    }
-    c = pulledBack->n == nqi::length(c->first) ? pulledBack.get() : nullptr;
+  Owner<nq_curve> image;
+  if (is3d && face && face->srf && c && c->first && c->dim == 3) {
+    image = imageOn(face->srf, c, tol);
+    if (image && !image->first) return nullptr;  // nowhere on it
+    c = image.get();
   }
   if (!canBeCut(face, c)) {
     if (status) *status = 1;

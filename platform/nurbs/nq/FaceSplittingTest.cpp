@@ -208,17 +208,50 @@ TEST(FaceSplitting, PartsOfACurveInAFace) {
   nq_db_tedl(&parts);
   EXPECT_EQ(parts, nullptr);
 
-  const double P[2][3] = {{0.4, 0, 0}, {0.4, 0.9, 0}};
-  Curve space(nq_crv_line_2pt(P[0], P[1], 3));
-  parts = nq_pcrv_or_crv_to_tedls(face, space, 1, 1e-5, &status);
-  ASSERT_EQ(nqi::length(parts), 2);
-  double x[3];
-  nq_set_pt_soe_crv(parts->crv, 1, x);
-  EXPECT_NEAR(x[1], 0.5 - std::sqrt(0.03), 1e-5);
-  nq_db_tedl(&parts);
   Curve past(lines({{2, 0, 3, 0}}));
   EXPECT_EQ(nq_pcrv_or_crv_to_tedls(face, past, 0, 1e-5, &status), nullptr);
   EXPECT_EQ(status, 0);
+}
+
+TEST(FaceSplitting, PartsOfACurveInSpaceThatLieInAFace) {
+  Owned<nq_face> face(square());
+  addHole(face, 0.5, 0.5, 0.2);
+  const double rim = std::sqrt(0.03);  // of the hole at x = 0.4, from its middle
+  const struct {
+    const char* name;
+    std::vector<std::array<double, 3>> corners;
+    std::vector<double> ends;  // of the parts, in y
+  } cases[] = {
+      {"across the hole", {{0.4, 0, 0}, {0.4, 0.9, 0}}, {0, 0.5 - rim, 0.5 + rim, 0.9}},
+      {"far above", {{0.4, 0, 6}, {0.4, 0.9, 6}}, {}},
+      {"just too high", {{0.4, 0, 3e-5}, {0.4, 0.9, 3e-5}}, {}},
+      {"through it", {{0.1, 0.1, -1}, {0.1, 0.3, 1}}, {}},
+      {"aslant past a corner", {{0.4, -1, 0}, {2.4, 1, 0}}, {}},
+      {"aslant over an edge", {{0, -0.1, 0}, {0.2, 0.1, 0}}, {0, 0.1}},
+      {"lifting off", {{0.1, 0, 0}, {0.1, 0.25, 0}, {0.1, 0.5, 1}}, {0, 0.25}},
+      {"dipping in", {{0.1, 0, 1}, {0.1, 0.25, 0}, {0.1, 0.5, 0}, {0.1, 0.6, 1}}, {0.25, 0.5}},
+  };
+  for (const auto& c : cases) {
+    Curve space(nq_crv_bs(spline({1, int(c.corners.size()) - 1, 1, 0, 0}).release()));
+    nq_cnd* node = space->first->first;
+    for (const auto& P : c.corners) {
+      std::ranges::copy(P, node->crd);
+      node = node->next;
+    }
+    int status = 0;
+    nq_tedge* parts = nq_pcrv_or_crv_to_tedls(face, space, 1, 1e-5, &status);
+    EXPECT_EQ(status, 0) << c.name;
+    std::vector<double> ends;
+    for (const nq_tedge* edge : Ring(parts))
+      for (int end : {0, 1}) {
+        double P[3];
+        nq_set_pt_soe_crv(edge->crv, end, P);
+        ends.push_back(P[1]);
+      }
+    ASSERT_EQ(ends.size(), c.ends.size()) << c.name;
+    for (size_t i = 0; i < ends.size(); ++i) EXPECT_NEAR(ends[i], c.ends[i], 3e-5) << c.name;
+    nq_db_tedl(&parts);
+  }
 }
 
 TEST(FaceSplitting, BadInputLeavesTheFaceAlone) {

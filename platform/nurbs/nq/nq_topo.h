@@ -70,6 +70,7 @@ int nq_q_f_bnd_eq_srf(const nq_face* face);
 // e2 non-zero: failed and unchanged.
 int nq_f_split_t(nq_face* face, nq_ob*, const nq_curve* uv, int, double tol, int, int* added,
                  int* e1, int* e2);
-// The parts of a curve that lie in the face, a ring of edges; null when none.
+// The parts of a curve that lie in the face, a ring of edges; null when none. The curve is one in
+// (u, v) or, with `is3d`, in space, of which only what is within `tol` of the surface counts.
 nq_tedge* nq_pcrv_or_crv_to_tedls(const nq_face* face, const nq_curve* c, int is3d, double tol,
                                   int* status);

@@ -141,8 +141,9 @@ class SizeFinder : public scene_graph_traversal {
 
 double sizeOf(const scene_node& node) { return node.getBoundingBox().size().asVector().length(); }
 
-// Neighbouring triangles meet at no more than that angle, and leave the surfaces by no more than
-// that length, which keeps the outlines of flat faces round.
+// Normals turn by no more than that angle from the middle of a triangle's side to its ends, and the
+// triangles leave the surfaces by no more than that length, which keeps the outlines of flat faces
+// round.
 bool tessellate(model& source, const IString& level, double degrees, double deviation) {
   tessellation_settings* settings =
       source.tessellationSettings.createTessellationSettings(new label(level));

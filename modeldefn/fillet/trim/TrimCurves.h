@@ -7,17 +7,19 @@
 // A trim list has one member for each surface of a side, in their order: a curve whose pieces need
 // not meet, or null where the fillet does not touch.
 //
-// To round a convex edge of a solid, a kernel shell (TrimCurvesTest.cpp does it):
+// To round a convex edge of a solid, a kernel shell (TrimCurvesTest.cpp does it; where edges meet,
+// the smallest radius comes first):
 //
 // 1. zs_msf between the edge's two faces, with flips of 1, makes the fillet. At each end,
-//    zs_msf_xtd_filSrf(header, end, 0, 0, length) takes it past the solid; mostly a radius will do.
-// 2. Each face gets a cut in its (u, v). For these two, zs_msf_fit_trim_crvs gives it. Where a face
-//    lies across an end of the edge, nq_xss_3cvs gives one for it and one for the fillet's face.
-// 3. nq_f_split_t divides each along its cut. The part beside the old edge is a sliver, which
-//    nq_db_face frees, like the fillet's ends. If the shell's `face` is that one, it must become
-//    another first.
-// 4. nq_sh_join_face_e puts in the fillet's face; 4 joined edges or more leave no gap. Give it one
-//    and a half times the fillet's tolerance, which on curved sides the edges slightly exceed.
+//    zs_msf_xtd_filSrf(header, end, 0, 0, length) takes it past the solid; two radii mostly do.
+// 2. Each face gets a cut in its (u, v). For these two, zs_msf_fit_trim_crvs gives it. For others
+//    near the ends, earlier rounds too, nq_xss_3cvs gives one, and a piece of the fillet's cut.
+// 3. nq_f_split_t divides each along its cut; where it adds nothing, the fillet ends before. The
+//    parts beside the old edge are slivers, which nq_db_face frees, like the fillet's ends. If the
+//    shell's `face` is one of them, it must become another first.
+// 4. nq_sh_join_face_e puts in the fillet's face, and nq_n_sh_null_twin tells that no gap is left.
+//    Give it one and a half times the fillet's tolerance, which on curved sides the edges slightly
+//    exceed.
 
 // New lists; null for a side without surfaces. With `join`, pieces that meet become one, up to
 // their corners. 0, -1 without a fillet, -10 aborted.

@@ -57,22 +57,59 @@ TEST(TrimCurves, FollowTheEdgesOverAllSurfacesAndChainUp) {
   }
 }
 
-// Divides the face and frees the part at P.
-void cutOff(nq_shell* solid, nq_face* face, const nq_curve* cut, const Vector& P) {
+// Divides the face, which becomes the part near the solid's centre. The others are freed.
+void cutOff(nq_shell* solid, nq_face*& face, const nq_curve* cut, const Vector& centre) {
   int added = 0, e1, e2;
-  ASSERT_EQ(nq_f_split_t(face, nullptr, cut, 0, kTol, 0, &added, &e1, &e2), 0);
-  ASSERT_EQ(added, 1);
+  EXPECT_EQ(nq_f_split_t(face, nullptr, cut, 0, kTol, 0, &added, &e1, &e2), 0);
+  std::vector<nq_face*> parts{face};
+  for (int i = 0; i < added; ++i) parts.push_back(parts.back()->next);
   double uv[2] = {};
-  rma_clspt_srf(face->srf, Triple(P), 0, uv);
-  nq_face* sliver = zs_msf_f_uv_act(face, uv, kTol) ? face : face->next;
-  if (solid->face == sliver) solid->face = sliver->next;
-  nq_db_face(sliver);
+  rma_clspt_srf(face->srf, Triple(centre), 0, uv);
+  for (nq_face* part : parts)
+    if (zs_msf_f_uv_act(part, uv, kTol)) face = part;
+  solid->face = face;
+  for (nq_face* part : parts)
+    if (part != face) nq_db_face(part);
 }
 
-TEST(TrimCurves, RoundAnEdgeOfASolid) {
+// Rounds the edge between two faces and returns the new one. It may meet the others at its ends.
+nq_face* roundEdge(nq_shell* solid, nq_face*& a, nq_face*& b, std::vector<nq_face**> others,
+                   const Vector& centre) {
+  Corner c;
+  c.srfs[0] = {a}, c.srfs[1] = {b};
+  c.flips[0] = c.flips[1] = {1};
+  EXPECT_EQ(c.roll(c.input(2)), 1);
+  for (int end : {0, 1}) EXPECT_EQ(zs_msf_xtd_filSrf(c.header.get(), end, 0, 0, 4), 1);
+  OwnedCurveList trims[2];
+  EXPECT_EQ(zs_msf_fit_trim_crvs(c.header.get(), trims[0].address(), trims[1].address(), 1), 0);
+  cutOff(solid, a, trims[0]->first->crv, centre);
+  cutOff(solid, b, trims[1]->first->crv, centre);
+
+  const shapes::Owned fillet(nq_sh_face(nq_face_srf(nq_srf_copy(c.fillet()))));
+  const Curve ends(nq_bld_crv(2));
+  for (nq_face** face : others) {
+    nq_Hsegs sections{*face, fillet->face, 0, kTol, 0, nullptr};
+    EXPECT_EQ(nq_xss_3cvs(&sections), 0);
+    for (const nq_xseg* section : nqi::Ring(sections.first)) {
+      cutOff(solid, *face, section->uv0, centre);
+      for (const nq_spline* piece : nqi::Ring(section->uv1->first)) {
+        nqi::append(ends->first, nq_bs_copy(piece));
+        ++ends->n;
+      }
+    }
+    nq_db_Hsegs_contents(&sections);
+  }
+  cutOff(fillet, fillet->face, ends, centre);
+  nq_face* round = nq_face_copy(fillet->face);
+  nq_sh_join_face_e(solid, round, 1.5 * kTol, 1.5 * kTol, 0, 10);
+  EXPECT_EQ(nq_n_sh_null_twin(solid, 0), 0);
+  return round;
+}
+
+TEST(TrimCurves, RoundTheEdgesAtACornerOfASolid) {
   const LeakWatch leaks;
   const Vector X(30, 0, 0);
-  // The ends across X are square to it or not.
+  // The edges are square to each other or not.
   for (const auto& [Y, Z] : {std::pair(Vector(0, 20, 0), Vector(0, 0, 10)),
                              std::pair(Vector(3, 20, 0), Vector(2, 1, 10)),
                              std::pair(Vector(-6, 20, 0), Vector(2, 0, 10))}) {
@@ -82,28 +119,11 @@ TEST(TrimCurves, RoundAnEdgeOfASolid) {
     const shapes::Owned solid(nq_sh_face(faces[0]));
     for (int i = 1; i < 6; ++i) ASSERT_GT(nq_sh_join_face_e(solid, faces[i], kTol, kTol, 0, 10), 0);
 
-    Corner c;
-    for (int side : {0, 1}) {
-      c.srfs[side] = {faces[side]};
-      c.flips[side] = {1};
-    }
-    ASSERT_EQ(c.roll(c.input(2)), 1);
-    for (int end : {0, 1}) ASSERT_EQ(zs_msf_xtd_filSrf(c.header.get(), end, 0, 0, 2), 1);
-    OwnedCurveList trims[2];
-    ASSERT_EQ(zs_msf_fit_trim_crvs(c.header.get(), trims[0].address(), trims[1].address(), 1), 0);
-    for (int side : {0, 1}) cutOff(solid, faces[side], trims[side]->first->crv, X / 2);
-
-    const shapes::Owned fillet(nq_sh_face(nq_face_srf(nq_srf_copy(c.fillet()))));
-    for (int end : {0, 1}) {
-      nq_Hsegs section{faces[2 + end], fillet->face, 0, kTol, 0, nullptr};
-      ASSERT_EQ(nq_xss_3cvs(&section), 0);
-      ASSERT_EQ(section.n, 1);
-      cutOff(solid, faces[2 + end], section.first->uv0, end * X);
-      cutOff(fillet, fillet->face, section.first->uv1, (end ? 1.1 : -0.1) * X);
-      nq_db_Hsegs_contents(&section);
-    }
-    EXPECT_GE(nq_sh_join_face_e(solid, nq_face_copy(fillet->face), kTol, kTol, 0, 10), 4);
-    EXPECT_EQ(nq_n_sh_null_twin(solid, 0), 0);
+    auto& [bottom, front, left, right, back, top] = faces;
+    const Vector centre = (X + Y + Z) / 2;
+    nq_face* alongX = roundEdge(solid, bottom, front, {&left, &right}, centre);
+    nq_face* alongY = roundEdge(solid, bottom, left, {&alongX, &front, &back}, centre);
+    roundEdge(solid, front, left, {&alongX, &alongY, &bottom, &top}, centre);
   }
 }
 

@@ -420,22 +420,30 @@ TEST(OffsetFace, IsEvenlyThickAndClosedAndHasNothingInside) {
   }
 }
 
-// As in parts that are read from files: on either side of the tip an edge ends at a vertex of its
-// own.
-TEST(OffsetFace, ATipOfTwoVerticesMovesAsOne) {
-  const krNQ::OwnedSpline slope = kernelSpline(lineCurve({3, 0, 0}, {0, 0, 4}));
-  nq_face* quarter = nq_face_srf(nq_srf_rev_seg_fit(
-      slope, coordinates(Point::origin), krTess::test::kZAxis, 0, kPi / 2, 0, 0, nullptr));
-  for (double distance : {-1, 1}) {
+// Exact, as in parts that are read from files. On either side of a tip an edge ends at a vertex of
+// its own there.
+TEST(OffsetFace, PushesRoundFacesFromFiles) {
+  const struct {
+    const char* name;
+    Point from, to;
+    double angle, distance, volume;
+  } cases[] = {{"hood", {3, 0, 0}, {0, 0, 4}, kPi / 2, 1, 871 / 180.0 * kPi},
+               {"cone", {3, 0, 0}, {0, 0, 4}, kPi / 2, -1, 511 / 180.0 * kPi},
+               {"rod, pushed to its axis", {2, 0, 0}, {2, 0, 1}, 2 * kPi, -2, 4 * kPi}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    const krNQ::OwnedSpline profile = kernelSpline(lineCurve(c.from, c.to));
+    nq_surface* surface = nq_srf_rev_seg_fit(profile, coordinates(Point::origin),
+                                             krTess::test::kZAxis, 0, c.angle, 0, 0, nullptr);
     Topology t;
-    convertFromNQ(krNQ::NQSharedHandle(nq_sh_face(nq_face_copy(quarter))), t);
-    ASSERT_EQ(t.numVertices(), 4);
-    OffsetFace(t, tolerances())(t.firstFace(), distance);
+    convertFromNQ(krNQ::NQSharedHandle(nq_sh_face(nq_face_srf(surface))), t);
+    OffsetFace(t, tolerances())(t.firstFace(), c.distance);
     EXPECT_TRUE(fitsTogether(t, 5e-3));
     orientOutwards(t);
-    EXPECT_EQ(measure(t, 1e-3).openEdges, 0);
+    const auto body = measure(t, 1e-3);
+    EXPECT_EQ(body.openEdges, 0);
+    EXPECT_TRUE(isAbout(body.volume, c.volume)) << body.volume;
   }
-  nq_delete(&quarter);
 }
 
 TEST(OffsetFace, ThinClothComesToATipAsWell) {

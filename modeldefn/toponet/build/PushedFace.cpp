@@ -223,7 +223,11 @@ bool PushedFace::holdsTogether(double tolerance) const {
 // another place.
 bool PushedFace::isEven(double tolerance) const {
   constexpr double kShare = 0.03;  // of the distance, as where a crease is hardly one
+  constexpr double kLine = 1e-9;   // rounding, where a tube is pushed to its axis and ends there
   const double most = std::max(kFits * tolerance, kShare * std::abs(m_distance));
+  const auto runsAgainst = [](const Vector& a, const Vector& b) {
+    return a * b < -kLine * (a * a);
+  };
   const krNQ::nqCompactSurface surface(m_face->srf), pushed(m_pushed);
   krNQ::nqCompactSurfacePointProjector feet(surface);
   const std::vector<double> us = samplesOf(pushed.knotsU, pushed.nU);
@@ -237,8 +241,8 @@ bool PushedFace::isEven(double tolerance) const {
       nq_eval2_1normal(u, v, m_face->srf, 1, &from.x, &before[0].x, &before[1].x, &normal.x);
       nq_eval2_1(u, v, m_pushed, &to.x, &after[0].x, &after[1].x);
       const bool keepsDistance = std::abs((to - from) * normal - m_distance) <= most;
-      const bool runsOn = before[0] * after[0] > 0 && before[1] * after[1] > 0 &&
-                          cross(before[0], before[1]) * cross(after[0], after[1]) > 0;
+      const bool runsOn = !runsAgainst(before[0], after[0]) && !runsAgainst(before[1], after[1]) &&
+                          !runsAgainst(cross(before[0], before[1]), cross(after[0], after[1]));
       Point2 uv(u, v);
       if ((keepsDistance && runsOn) ||
           nq_act_pt_face(m_face.get(), &uv.x, 0, nullptr, nullptr) != 3)

@@ -181,6 +181,13 @@ double placeOf(const double* P, const nq_spline* c) {
   return t;
 }
 
+bool isClosed(const nq_spline* c) {
+  double start[3], end[3];
+  nq_set_pt_soe_bs(c, 0, start);
+  nq_set_pt_soe_bs(c, 1, end);
+  return nq_v_dist(start, end, 3) <= NQ_tol_dist;
+}
+
 using Points = std::vector<double>;  // control points of a section, each with its weight
 
 class Sweep {
@@ -285,12 +292,9 @@ class Sweep {
   }
   // The seam of a closed rail is at both its ends: then that counts which goes with t.
   double endOnSecond(double t, const double* P) const {
-    double start[3], end[3];
-    nq_eval1_0(m_d2[0], m_rail2, start);
-    nq_eval1_0(m_d2[1], m_rail2, end);
     const double at = placeOf(P, m_rail2);
     const double ahead = (at - m_d2[0]) / (m_d2[1] - m_d2[0]) - (t - m_d[0]) / (m_d[1] - m_d[0]);
-    if (nq_v_dist(start, end, 3) > NQ_tol_dist || std::abs(ahead) < 0.5) return at;
+    if (!isClosed(m_rail2) || std::abs(ahead) < 0.5) return at;
     return m_d2[ahead < 0];
   }
   Rib standing(const Joint& joint, const Points& offsets) const {
@@ -302,15 +306,33 @@ class Sweep {
     }
     return rib;
   }
-  // An end without a rib has the nearest one.
+  // An end without a rib has the nearest one, or on a closed rail the blend of those on both sides
+  // of the seam.
   void addEnds() {
     Rib &first = m_ribs.front(), &last = m_ribs.back();
     if (first.t - m_d[0] < shortest()) first.t = m_d[0];
     if (m_d[1] - last.t < shortest()) last.t = m_d[1];
-    const Rib start{{m_d[0], m_d2[0]}, first.before, first.before};
-    const Rib end{{m_d[1], m_d2[1]}, last.behind, last.behind};
+    Rib start{{m_d[0], m_d2[0]}, first.before, first.before};
+    Rib end{{m_d[1], m_d2[1]}, last.behind, last.behind};
+    if (m_ribs.size() > 1 && isClosed(m_rail1)) {
+      const Points seam = overSeam(last, first);
+      start = standing(start, seam);
+      end = standing(end, seam);
+    }
     if (end.t > last.t) m_ribs.push_back(end);
     if (start.t < m_ribs.front().t) m_ribs.insert(m_ribs.begin(), start);
+  }
+  Points overSeam(const Rib& last, const Rib& first) const {
+    const double before = m_d[1] - last.t, behind = first.t - m_d[0];
+    const double share = before > 0 ? before / (before + behind) : 0;
+    const Frame end = m_frames.at(m_d[1], -1).frame, start = m_frames.at(m_d[0], 1).frame;
+    Points a = last.behind, b = first.before;
+    for (size_t i = 0; i < a.size(); i += 4) {
+      end.toSpace(&a[i], &a[i]);
+      start.toSpace(&b[i], &b[i]);
+      for (size_t k = i; k < i + 4; ++k) a[k] = std::lerp(a[k], b[k], share);
+    }
+    return a;
   }
   // At each jump of a rail's derivative that has no rib. All are made of the ribs that were given.
   void addMitres() {

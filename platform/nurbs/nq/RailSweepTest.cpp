@@ -388,6 +388,29 @@ TEST(RailSweep, JoinsTheCornersOfBothRails) {
   EXPECT_LE(nq_v_dist(P, std::array{11.0, -1.0, 0.0}.data(), 3), 1e-9);
 }
 
+TEST(RailSweep, ClosesRoundARing) {
+  Curve ring = arc({0, 0, 0}, {0, 0, 1}, 5, {5, 0, 0}, 0, 2 * pi);
+  for (double from : {0.0, 0.5}) {  // with a rib at the seam and without one
+    std::vector<Curve> ribs;
+    std::vector<nq_curve*> given;
+    for (double angle : {from, from + 2, from + 4}) {
+      const double x = std::cos(angle), y = std::sin(angle);
+      ribs.push_back(line({5 * x, 5 * y, 0}, {6 * x, 6 * y, 1 + angle}));
+      given.push_back(ribs.back());
+    }
+    Surface s = sweep(ring, nullptr, given);
+    ASSERT_NE(s, nullptr);
+    double d[4], P[3], Q[3];
+    nq_domain(s, d);
+    nq_eval2_0(d[0], d[3], s, P);
+    nq_eval2_0(d[2], d[3], s, Q);
+    EXPECT_LE(nq_v_dist(P, Q, 3), 1e-9);
+    if (from == 0) {
+      EXPECT_LE(nq_v_dist(P, std::array{6.0, 0.0, 1.0}.data(), 3), 1e-9);
+    }
+  }
+}
+
 TEST(RailSweep, SeveralRibsAndFailures) {
   Curve rail = line({0, 0, 0}, {0, 0, 2});
   Curve first = line({0, 0, 0}, {1, 0, 0}), last = line({0, 0, 2}, {3, 0, 2});

@@ -21,18 +21,36 @@ namespace {
 
 using krLinear::Vector;
 
-// The same vertices, wound alike.
-bool hasTrianglesTwice(const CompactMesh& mesh) {
-  std::vector<std::array<int, 3>> triangles;
-  for (int t = 0; t < mesh.getNumTriangles(); ++t) {
-    std::array<int, 3> corners;
-    std::ranges::copy(mesh.getTriangles()[t].vertices, corners.begin());
-    std::ranges::rotate(corners, std::ranges::min_element(corners));
-    triangles.push_back(corners);
+// Finds triangles by their vertices and winding.
+class TriangleFinder {
+ public:
+  explicit TriangleFinder(const CompactMesh& mesh) {
+    for (int t = 0; t < mesh.getNumTriangles(); ++t)
+      m_triangles.emplace_back(cornersOf(mesh.getTriangles()[t]), t);
+    std::ranges::sort(m_triangles);
   }
-  std::ranges::sort(triangles);
-  return std::ranges::adjacent_find(triangles) != triangles.end();
-}
+  bool isAnyTwice() const {
+    return std::ranges::adjacent_find(m_triangles, {}, &Entry::first) != m_triangles.end();
+  }
+  int findBack(const MeshTriangle& triangle) const {  // with the same vertices wound around, or -1
+    const Corners back = cornersOf({{triangle[0], triangle[2], triangle[1]}});
+    const auto found = std::ranges::lower_bound(m_triangles, back, {}, &Entry::first);
+    return found != m_triangles.end() && found->first == back ? found->second : -1;
+  }
+
+ private:
+  using Corners = std::array<int, 3>;  // the lowest first
+  using Entry = std::pair<Corners, int>;
+
+  static Corners cornersOf(const MeshTriangle& triangle) {
+    Corners corners;
+    std::ranges::copy(triangle.vertices, corners.begin());
+    std::ranges::rotate(corners, std::ranges::min_element(corners));
+    return corners;
+  }
+
+  std::vector<Entry> m_triangles;
+};
 
 CompactMesh takeApart(const CompactMesh& mesh) {
   const int n = mesh.getNumTriangles();
@@ -46,12 +64,17 @@ CompactMesh takeApart(const CompactMesh& mesh) {
   return loose;
 }
 
-// Whether each triangle belongs to a closed piece that isn't flat.
-BitVector findBodies(const CompactMesh& surface) {
+// Whether each triangle belongs to a closed piece that isn't flat. One that lies back to back with
+// another all over is no body but the other side of one, as in meshes to be seen from both sides.
+BitVector findBodies(const CompactMesh& mesh, const TriangleFinder& finder,
+                     const CompactMesh& surface) {
   struct Piece {
     bool isOpen = false;
+    int back = -2;  // the piece behind all its triangles, -1 if there is none, -2 if not yet known
     double area = 0, volume = 0;
-    bool isBody() const { return !isOpen && std::abs(volume) > 1e-6 * area * std::sqrt(area); }
+    bool isBody() const {
+      return !isOpen && back < 0 && std::abs(volume) > 1e-6 * area * std::sqrt(area);
+    }
   };
   MeshTriAdjTris neighbours;
   meshTriAdjTris(surface, neighbours);
@@ -67,6 +90,9 @@ BitVector findBodies(const CompactMesh& surface) {
     piece.area += twiceArea.length() / 2;
     piece.volume += corner(0) * twiceArea / 6;
     piece.isOpen = piece.isOpen || neighbours.numTris(t) < 3;
+    const int behind = finder.findBack(mesh.getTriangles()[t]);
+    const int back = behind < 0 ? -1 : pieceOf[behind];
+    piece.back = piece.back == -2 || piece.back == back ? back : -1;
   }
   BitVector bodies(surface.getNumTriangles());
   for (int t = 0; t < bodies.size(); ++t) {
@@ -78,10 +104,11 @@ BitVector findBodies(const CompactMesh& surface) {
 }  // namespace
 
 bool meshSeparateBodies(CompactMesh& mesh) {
-  if (hasTrianglesTwice(mesh)) return false;
+  const TriangleFinder finder(mesh);
+  if (finder.isAnyTwice()) return false;
   const CompactMesh loose = takeApart(mesh);
   const MeshPlaces places = MeshSeams(loose, MeshSeams::kSeamsAndCuts).join();
-  const BitVector bodies = findBodies(meshJoinPlaces(loose, places));
+  const BitVector bodies = findBodies(mesh, finder, meshJoinPlaces(loose, places));
 
   struct Corner {
     int vertex, place;  // -1 where it belongs to no body

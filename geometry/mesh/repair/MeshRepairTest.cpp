@@ -165,6 +165,15 @@ TEST(MeshRepair, OpensNoBodyToMendAnother) {
          addTriangles(box, {{{a, b, v}}, {{b, a, v}}});
        },
        27},
+      {"all triangles wound both ways",
+       [](CompactMesh& box) {
+         const CompactMesh front = box;
+         for (int t = 0; t < front.getNumTriangles(); ++t) {
+           const MeshTriangle& triangle = front.getTriangles()[t];
+           addTriangles(box, {{{triangle[0], triangle[2], triangle[1]}}});
+         }
+       },
+       27},
       {"a common edge", [&](CompactMesh& box) { addBoxAt(box, 3, 3); }, 54},
       {"a common side", [&](CompactMesh& box) { addBoxAt(box, 3, 0); }, 54},
       {"part of a side", [&](CompactMesh& box) { addBoxAt(box, 3, 1); }, 54},

@@ -141,6 +141,7 @@ class SheetFitter {
   const double m_leastGap;  // less is rounding
   double m_usualGap = 0;
   std::vector<Tallies> m_tallies;  // of the contacts
+  std::vector<double> m_atStrips;  // for how long contacts lie beside both sides of a sheet
 };
 
 SheetFitter::SheetFitter(std::span<const SheetEdge> edges, std::span<const SheetContact> contacts,
@@ -149,7 +150,8 @@ SheetFitter::SheetFitter(std::span<const SheetEdge> edges, std::span<const Sheet
       m_contacts(contacts),
       m_placeAt(placeAt),
       m_leastGap(std::max(kRounding * tolerance, DBL_MIN)),
-      m_tallies(contacts.size()) {
+      m_tallies(contacts.size()),
+      m_atStrips(contacts.size()) {
   for (const SheetEdge& e : edges) m_boundaryLengths[e.boundary] += e.length;
   m_views.reserve(2 * contacts.size());
   for (int i = 0; i < int(contacts.size()); ++i) {
@@ -169,11 +171,16 @@ SheetFitter::SheetFitter(std::span<const SheetEdge> edges, std::span<const Sheet
   std::vector<int> sheets;
   forEachPlace([&](double from, double to, std::span<const View> beside) {
     const bool areSure = findNeighbours(beside, (from + to) / 2, around);
-    // The two sides of a strip have no order around a line.
-    sheets.assign(1, m_edges[beside[0].edge].sheet);
-    for (const Neighbour& n : around) sheets.push_back(m_edges[n.view->other].sheet);
-    std::ranges::sort(sheets);
-    const bool areOnce = std::ranges::adjacent_find(sheets) == sheets.end();
+    const auto areBothSidesOfAStrip = [&](const auto& others, const auto& viewOf) {
+      sheets.assign(1, m_edges[beside[0].edge].sheet);
+      for (const auto& other : others) sheets.push_back(m_edges[viewOf(other).other].sheet);
+      std::ranges::sort(sheets);
+      return std::ranges::adjacent_find(sheets) != sheets.end();
+    };
+    if (areBothSidesOfAStrip(beside, std::identity()))
+      for (const View& v : beside) m_atStrips[v.contact] += to - from;
+    // These have no order around a line.
+    const bool areOnce = !areBothSidesOfAStrip(around, [](const Neighbour& n) { return *n.view; });
     for (int i = 0; i < int(around.size()); ++i) {
       const View& v = *around[i].view;
       Tally& tally = m_tallies[v.contact][v.isFirst];
@@ -240,7 +247,9 @@ std::vector<double> SheetFitter::findClaims(const SheetTurner& turner) const {
     if (c.from == c.to || c.otherFrom == c.otherTo) continue;
     const auto alike = turner.areWoundAlike(m_edges[c.edge].sheet, m_edges[c.other].sheet);
     if (alike && *alike != c.isWoundAlike) continue;
-    const double gap = std::max(c.gap, m_usualGap);
+    // Only the gap tells which side of a strip belongs to its neighbour.
+    const bool isAtStrip = m_atStrips[i] > (c.to - c.from) / 2;
+    const double gap = isAtStrip ? c.gap : std::max(c.gap, m_usualGap);
     order.push_back({std::round(gap / m_leastGap), !alike && !c.isWoundAlike, !alike, i});
   }
   std::ranges::sort(order);

@@ -399,6 +399,40 @@ TEST_F(MeshStitchTest, ClosesCubesThatTouch) {
   }
 }
 
+// The lid of a box has a strip that is hardly wider than its parts miss each other.
+TEST_F(MeshStitchTest, ClosesBoxesWithNarrowStrips) {
+  const struct {
+    float stripX, stripZ, lidX, lidZ;  // off their places
+  } cases[] = {{-.003f, -.002f, -.003f, .003f},
+               {-.003f, .001f, -.002f, -.001f},
+               {.002f, .002f, -.003f, .002f},
+               {.003f, -.002f, -.002f, -.001f},
+               {.003f, 0, -.002f, -.001f}};
+  for (const auto& c : cases) {
+    std::vector<MeshVertex> vertices;
+    std::vector<MeshTriangle> triangles;
+    const auto add = [&](std::initializer_list<MeshVertex> corners, float x = 0, float z = 0) {
+      const int a = int(vertices.size());
+      for (const MeshVertex& p : corners) vertices.push_back({p.x + x, p.y, p.z + z});
+      triangles.insert(triangles.end(), {{a, a + 1, a + 2}, {a, a + 2, a + 3}});
+    };
+    const float from = .5f, to = .504f;
+    add({{0, 0, 1}, {from, 0, 1}, {from, 1, 1}, {0, 1, 1}});
+    add({{from, 0, 1}, {to, 0, 1}, {to, 1, 1}, {from, 1, 1}}, c.stripX, c.stripZ);
+    add({{to, 0, 1}, {1, 0, 1}, {1, 1, 1}, {to, 1, 1}}, c.lidX, c.lidZ);
+    add({{0, 0, 0}, {0, 1, 0}, {1, 1, 0}, {1, 0, 0}});
+    add({{0, 0, 0}, {1, 0, 0}, {1, 0, 1}, {0, 0, 1}});
+    add({{1, 0, 0}, {1, 1, 0}, {1, 1, 1}, {1, 0, 1}});
+    add({{1, 1, 0}, {0, 1, 0}, {0, 1, 1}, {1, 1, 1}});
+    add({{0, 1, 0}, {0, 0, 0}, {0, 0, 1}, {0, 1, 1}});
+    m_mesh = CompactMesh(int(vertices.size()), vertices.data(), nullptr, nullptr, nullptr);
+    m_mesh.copyTriangles(int(triangles.size()), triangles.data());
+    EXPECT_TRUE(stitch(0.03));
+    EXPECT_EQ(numBoundaries(), 0) << c.stripX << ' ' << c.stripZ;
+    EXPECT_NEAR(volume(), 1, 0.01);
+  }
+}
+
 // A picture that jumps from one sheet to the next still does so when the gap is closed.
 TEST_F(MeshStitchTest, KeepsPicturesApart) {
   for (const float jump : {0.f, 0.5f}) {

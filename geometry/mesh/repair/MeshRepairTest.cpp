@@ -82,11 +82,12 @@ TEST(MeshRepair, MendsOneFaultAfterTheOther) {
   }
 }
 
-CompactMesh makeBalls(double distance, int numSegments) {
+CompactMesh makeBalls(double distance, int numSegments, float secondRadius = 4) {
   CompactMesh balls[2];
   kr::list<MeshPlacement> placements;
   for (const int i : {0, 1}) {
-    constructSphere(krLinear::Point(i * distance, i * 0.01, i * 0.02), 4, numSegments, balls[i]);
+    constructSphere(krLinear::Point(i * distance, i * 0.01, i * 0.02), i == 0 ? 4 : secondRadius,
+                    numSegments, balls[i]);
     placements.append(MeshPlacement());
     placements.back().mesh = &balls[i];
   }
@@ -124,6 +125,18 @@ TEST(MeshRepair, BodiesThatCrossStayClosed) {
     // Half of a ball on either side, and what is between their centres up to where they meet.
     const double d = distance / 2, side = M_PI * (2 / 3.0 * 64 + 16 * d - d * d * d / 3);
     EXPECT_NEAR(volumeOf(mesh), 2 * side, 0.02 * side) << distance;
+  }
+}
+
+TEST(MeshRepair, BodiesThatHardlyComeOutOfOthersLeaveNoCavity) {
+  for (const double distance : {1.02, 1.05, 1.1, 1.15}) {
+    CompactMesh mesh = makeBalls(distance, 16, 3);
+    MeshRepair repair(mesh);
+    repair.checkSelfIntersection(true);
+    bool isRepaired = false;
+    EXPECT_TRUE(repair.repairAll(&isRepaired));
+    EXPECT_TRUE(isRepaired) << distance;
+    EXPECT_NEAR(volumeOf(mesh), M_PI * 4 / 3 * 64, 4) << distance;
   }
 }
 

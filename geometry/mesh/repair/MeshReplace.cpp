@@ -51,6 +51,7 @@ struct Piece {  // of the mesh as it was
   std::vector<Part> parts;  // only if some triangles go
   BoundingBox box;
   bool isOpen = false, isCut = false, isTooCoarse = false;
+  bool isGone = false;  // since it lies inside others, but for narrow parts
 };
 
 class Pieces {
@@ -79,8 +80,14 @@ class Pieces {
   }
   Part collect(int first, BitVector& visited) const;
   void judge(Piece& piece);
-  double windingAt(const Part& part, const Piece& own) const;
+  double windingOf(const Piece& piece, const Part& part) const;
+  double windingOfOthers(const Piece& own, const Part& part) const;
   double solidAngle(int t, const Point& p) const;
+  Point placeOf(const Part& part) const {
+    const Point p = corner(part.largestTriangle, 0);
+    return p +
+           ((corner(part.largestTriangle, 1) - p) + (corner(part.largestTriangle, 2) - p)) / 3.0;
+  }
 
   const CompactMesh& m_surface;
   BitVector& m_gone;
@@ -150,34 +157,50 @@ Part Pieces::collect(int first, BitVector& visited) const {
 }
 
 // The largest part tells on which side a piece should lie; of a closed one that is the outer side.
+// If the others are narrow, it goes only where another body holds it: its own winding number may
+// be that of a fold.
 void Pieces::judge(Piece& piece) {
   const auto main = std::ranges::max_element(piece.parts, {}, &Part::area);
   piece.isTooCoarse = main == piece.parts.end() ? !piece.isOpen : main->isNarrow();
-  if (piece.isTooCoarse || piece.parts.size() < 2) return;
+  if (piece.isTooCoarse || main == piece.parts.end()) return;
   const auto isWide = [](const Part& part) { return !part.isNarrow(); };
-  const bool isParted = std::ranges::count_if(piece.parts, isWide) > 1;
-  double expected = isParted ? windingAt(*main, piece) : 0;
+  const auto windingAt = [&](const Part& part) {
+    return windingOf(piece, part) + windingOfOthers(piece, part);
+  };
+  const bool isParted = std::ranges::count_if(piece.parts, isWide) > 1 ||
+                        (!piece.isOpen && std::abs(windingOfOthers(piece, *main)) > 0.5);
+  double expected = isParted ? windingAt(*main) : 0;
   if (!piece.isOpen) expected = std::copysign(0.5, expected);
+  const auto stays = [&](const Part& part) {
+    return part.hasBorder ||
+           (isWide(part) && (!isParted || std::abs(windingAt(part) - expected) < 0.75));
+  };
+  piece.isGone = true;
   for (const Part& part : piece.parts) {
-    if (part.hasBorder) continue;
-    if (isWide(part) && (!isParted || std::abs(windingAt(part, piece) - expected) < 0.75)) continue;
-    for (const int t : part.triangles) m_gone.setBit(t);
+    if (stays(part))
+      piece.isGone = false;
+    else
+      for (const int t : part.triangles) m_gone.setBit(t);
   }
 }
 
-double Pieces::windingAt(const Part& part, const Piece& own) const {
-  const int place = part.largestTriangle;
-  const Point p =
-      corner(place, 0) +
-      ((corner(place, 1) - corner(place, 0)) + (corner(place, 2) - corner(place, 0))) * (1 / 3.0);
+double Pieces::windingOf(const Piece& piece, const Part& part) const {
+  const Point p = placeOf(part);
   double sum = 0;
-  for (const Piece& piece : m_pieces) {
-    if (&piece != &own && (piece.isOpen || !contains(piece.box, krLinear::PointFlt(p)))) continue;
-    for (const int t : piece.triangles) {
-      if (t != place) sum += solidAngle(t, p);
-    }
+  for (const int t : piece.triangles) {
+    if (t != part.largestTriangle) sum += solidAngle(t, p);
   }
   return sum / (4 * std::numbers::pi);
+}
+
+double Pieces::windingOfOthers(const Piece& own, const Part& part) const {
+  const krLinear::PointFlt p(placeOf(part));
+  double sum = 0;
+  for (const Piece& piece : m_pieces) {
+    if (&piece != &own && !piece.isOpen && !piece.isGone && contains(piece.box, p))
+      sum += windingOf(piece, part);
+  }
+  return sum;
 }
 
 double Pieces::solidAngle(int t, const Point& p) const {

@@ -140,6 +140,30 @@ TEST(MeshRepair, BodiesThatHardlyComeOutOfOthersLeaveNoCavity) {
   }
 }
 
+TEST(MeshRepair, BodiesStayWholeInSheets) {
+  CompactMesh mesh = makeBalls(20, 8, 2);
+  const int first = mesh.getNumVertices(), n = 20;  // squares along the sheet, through one ball
+  mesh.resizeVertexArray(first + (n + 1) * (n + 1));
+  for (int i = 0; i <= n; ++i) {
+    for (int j = 0; j <= n; ++j)
+      mesh.getVertices()[first + i * (n + 1) + j] = {i - 9.9f, j - 9.8f, 0.013f};
+  }
+  for (int i = 0; i < n; ++i) {
+    for (int j = 0; j < n; ++j) {
+      const int a = first + i * (n + 1) + j, b = a + n + 1;
+      addTriangles(mesh, {{{a, b, b + 1}}, {{a, b + 1, a + 1}}});
+    }
+  }
+  const double volume = volumeOf(mesh);
+  MeshRepair repair(mesh);
+  repair.checkSelfIntersection(true);
+  bool isRepaired = true;
+  EXPECT_TRUE(repair.repairAll(&isRepaired));
+  EXPECT_FALSE(isRepaired);  // the sheet has a hole
+  EXPECT_EQ(countHoles(mesh), 2);
+  EXPECT_NEAR(volumeOf(mesh), volume, 0.01 * volume);
+}
+
 TEST(MeshRepair, OpensNoBodyToMendAnother) {
   const auto addBoxAt = [](CompactMesh& mesh, float x, float y) {
     const CompactMesh box = mesh;

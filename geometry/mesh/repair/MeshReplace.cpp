@@ -50,8 +50,9 @@ struct Piece {  // of the mesh as it was
   std::vector<int> triangles;
   std::vector<Part> parts;  // only if some triangles go
   BoundingBox box;
-  bool isOpen = false, isCut = false, isTooCoarse = false;
-  bool isGone = false;  // since it lies inside others, but for narrow parts
+  bool isOpen = false, isCut = false;
+  bool keepsHoles = false;  // it is too coarse to close them, or a sheet around a body
+  bool isGone = false;      // since it lies inside others, but for narrow parts
 };
 
 class Pieces {
@@ -59,14 +60,14 @@ class Pieces {
   // The surface is without seams. Adds what goes with the triangles to them.
   Pieces(const CompactMesh& surface, BitVector& gone);
 
-  bool isAnyTooCoarse() const {
-    return std::ranges::any_of(m_pieces, [](const Piece& piece) { return piece.isTooCoarse; });
+  bool keepsAnyHole() const {
+    return std::ranges::any_of(m_pieces, [](const Piece& piece) { return piece.keepsHoles; });
   }
   // Whether the surface ends at an edge of a triangle that stays, and no hole is to be closed
   // there.
   bool staysOpen(int t, int i) const {
     const int other = across(t, i);
-    return other < 0 || (m_gone.isBitSet(other) && m_pieces[m_pieceOf[t]].isTooCoarse);
+    return other < 0 || (m_gone.isBitSet(other) && m_pieces[m_pieceOf[t]].keepsHoles);
   }
   // The triangle beyond an edge, or -1; t itself where the edge has no length, as at a pole.
   int across(int t, int i) const;
@@ -161,8 +162,8 @@ Part Pieces::collect(int first, BitVector& visited) const {
 // be that of a fold.
 void Pieces::judge(Piece& piece) {
   const auto main = std::ranges::max_element(piece.parts, {}, &Part::area);
-  piece.isTooCoarse = main == piece.parts.end() ? !piece.isOpen : main->isNarrow();
-  if (piece.isTooCoarse || main == piece.parts.end()) return;
+  piece.keepsHoles = main == piece.parts.end() ? !piece.isOpen : main->isNarrow();
+  if (piece.keepsHoles || main == piece.parts.end()) return;
   const auto isWide = [](const Part& part) { return !part.isNarrow(); };
   const auto windingAt = [&](const Part& part) {
     return windingOf(piece, part) + windingOfOthers(piece, part);
@@ -177,10 +178,12 @@ void Pieces::judge(Piece& piece) {
   };
   piece.isGone = true;
   for (const Part& part : piece.parts) {
-    if (stays(part))
+    if (stays(part)) {
       piece.isGone = false;
-    else
-      for (const int t : part.triangles) m_gone.setBit(t);
+      continue;
+    }
+    for (const int t : part.triangles) m_gone.setBit(t);
+    piece.keepsHoles = piece.keepsHoles || (piece.isOpen && isWide(part));
   }
 }
 
@@ -337,7 +340,7 @@ bool meshReplaceTriangles(CompactMesh& mesh, const BitVector& triangles) {
   MeshDeleteSelected{mesh}(*SimpleMeshCache().getAdjTris(mesh), listed);
   if (!rims.cut.empty()) sewRims(mesh, rims);
   deleteScraps(mesh, rims);
-  return fillHoles(mesh, rims) && !pieces.isAnyTooCoarse();
+  return fillHoles(mesh, rims) && !pieces.keepsAnyHole();
 }
 
 }  // namespace krGeom

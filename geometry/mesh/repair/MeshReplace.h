@@ -10,7 +10,8 @@ namespace krGeom {
 //
 // Where a piece falls apart, those parts go, too, that lie inside the mesh's bodies or are inside
 // out, and those that are narrower than their triangles. A piece of which nothing else is left is
-// too coarse to tell its shape and stays with its holes.
+// too coarse to tell its shape and stays with its holes. So does a sheet that a body goes through:
+// the body stays whole in its hole.
 //
 // Returns whether no hole was made that stays, and no closed piece is gone.
 bool meshReplaceTriangles(CompactMesh& mesh, const BitVector& triangles);

@@ -13,8 +13,9 @@ namespace krGeom {
 // Holes are no fault. Triangles that cut each other or fold are deleted, with what they cut off
 // inside a body, and the holes are closed (meshReplaceTriangles): the shape changes there by about
 // the size of these triangles. Bodies that overlapped become one, or stand side by side where they
-// hardly did or where a picture's seam runs into the cut. All this takes triangles that are small
-// beside the bodies; boxes of twelve are left open.
+// hardly did or where a picture's seam runs into the cut. A sheet keeps the hole where a body goes
+// through it. All this takes triangles that are small beside the bodies and their thickness; boxes
+// of twelve are left open.
 class MeshRepair {
  public:
   explicit MeshRepair(CompactMesh& mesh)

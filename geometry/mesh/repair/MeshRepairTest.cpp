@@ -164,6 +164,20 @@ TEST(MeshRepair, BodiesStayWholeInSheets) {
   EXPECT_NEAR(volumeOf(mesh), volume, 0.01 * volume);
 }
 
+TEST(MeshRepair, TellsOfBodiesThatAreCutThrough) {
+  CompactMesh mesh = makeBalls(0, 14);
+  for (int v = mesh.getNumVertices() / 2; v < mesh.getNumVertices(); ++v) {
+    MeshVertex& p = mesh.getVertices()[v];  // of what becomes a thin disk through the ball
+    p = {2 * p.x, 2 * p.y, 0.02f * p.z};
+  }
+  MeshRepair repair(mesh);
+  repair.checkSelfIntersection(true);
+  bool isRepaired = true;
+  EXPECT_TRUE(repair.repairAll(&isRepaired));
+  EXPECT_FALSE(isRepaired);
+  EXPECT_GT(countHoles(mesh), 0);
+}
+
 TEST(MeshRepair, OpensNoBodyToMendAnother) {
   const auto addBoxAt = [](CompactMesh& mesh, float x, float y) {
     const CompactMesh box = mesh;

@@ -307,18 +307,40 @@ void deleteScraps(CompactMesh& mesh, const Rims& rims) {
   MeshDeleteSelected{mesh}(*SimpleMeshCache().getAdjTris(mesh), scraps);
 }
 
+// Whether a hole is no wider than what was cut out, by its area and length. Cutting off a cap
+// leaves up to three times that; beyond it, a lid would go right through a body.
+bool isNarrowHole(const CompactMesh& mesh, const MeshBoundaries& loops, int loop, double gap) {
+  const auto at = [&](int v) { return mesh.getVertices()[v].asPoint(); };
+  const Point origin = at(loops.getEnd(loop)[-1]);
+  Point last = origin;
+  Vector twiceArea;
+  double length = 0;
+  std::for_each(loops.getStart(loop), loops.getEnd(loop), [&](int v) {
+    twiceArea += cross(last - origin, at(v) - origin);
+    length += distance(last, at(v));
+    last = at(v);
+  });
+  return twiceArea.length() / 2 <= 3 * length * gap;
+}
+
 bool fillHoles(CompactMesh& mesh, const Rims& rims) {
   const CompactMesh surface = meshJoinPlaces(mesh, MeshSeams(mesh).join());
   SimpleMeshCache surfaceCache, cache;
   const kr::Reference<MeshBoundaries> loops = surfaceCache.getBoundaries(surface);
   kr::list<int> holes;
+  bool isAnyWide = false;
   for (int loop = 0; loop < loops->size(); ++loop) {
-    if (countEdges(surface, *loops, loop, rims.open) == 0) holes.append(loop);
+    if (countEdges(surface, *loops, loop, rims.open) > 0) continue;
+    if (isNarrowHole(surface, *loops, loop, rims.gap))
+      holes.append(loop);
+    else
+      isAnyWide = true;
   }
-  if (holes.isEmpty()) return true;
+  if (holes.isEmpty()) return !isAnyWide;
   krUtil::Progress progress;
   return meshHoleFill(mesh, *cache.getAdjTris(mesh), *cache.getAdjVertices(mesh), *loops, holes,
-                      kTriangulated, progress) == holes.size();
+                      kTriangulated, progress) == holes.size() &&
+         !isAnyWide;
 }
 
 }  // namespace

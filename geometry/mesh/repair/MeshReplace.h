@@ -5,7 +5,8 @@
 namespace krGeom {
 
 // Deletes triangles and closes the holes that this makes. Rims that run side by side, as where
-// bodies cross, are sewn together unless seams run into them, and the others filled. A border that
+// bodies cross, are sewn together unless seams run into them, and the others filled, but for those
+// much wider than what was cut out, as where a thin plate goes right through a body. A border that
 // the mesh has stays open and runs along what is left.
 //
 // Where a piece falls apart, those parts go, too, that lie inside the mesh's bodies or are inside

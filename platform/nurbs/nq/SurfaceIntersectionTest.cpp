@@ -275,6 +275,19 @@ TEST(SurfaceIntersection, CurvesThatNearlyCrossAreFoundOnce) {
   }
 }
 
+// A ring that is cut just below its top is all but parallel to the plane along a whole circle,
+// where noise looks like saddles.
+TEST(SurfaceIntersection, CirclesThatRunSideBySideStayWhole) {
+  int err = 0;
+  const double top[3] = {0, 0, 1 - 1e-6};
+  const Surface torus(nq_srf_tor(O, Z, 2, 1, &err)), cutter = plane(top, Z, 4);
+  nq_Hsegs h{torus, cutter, 0, 1e-4, 0, nullptr};
+  EXPECT_EQ(nq_xss_3cvs(&h), 0);
+  EXPECT_EQ(h.n, 2);
+  EXPECT_NEAR(checkedLength(h), 8 * pi, 1e-3);
+  nq_db_Hsegs_contents(&h);
+}
+
 // Two surfaces over one pattern of (x, y) meet where the difference of their heights is zero: as
 // many curves as a fine grid has lines between its signs.
 TEST(SurfaceIntersection, AsManyCurvesAsAGridHas) {

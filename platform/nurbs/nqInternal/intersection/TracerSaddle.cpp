@@ -36,6 +36,13 @@ void straightDirection(const double E[2][3], const double* K, const double* T, d
     nq_V_aA(b < 0 ? -1 : 1, B, out, 3);
 }
 
+// How strongly a saddle of that height bends back to zero. The curves pass it there, and the square
+// of their sine is twice the product of both.
+double bendToZero(double height, const double* K) {
+  const double mean = 0.5 * (K[0] + K[2]), half = std::hypot(0.5 * (K[0] - K[2]), K[1]);
+  return height > 0 ? half - mean : half + mean;
+}
+
 }  // namespace
 
 // Near the step from a, also where that is far shorter than the turn of a curve that passes by.
@@ -69,7 +76,10 @@ bool Tracer::findSaddle(const Place& a, const Cells& cells, int way, double step
     if (moved > 0.01 * m_slack) continue;
 
     const double height = nq_v_difdot(f[0].P, f[1].P, f[0].N, 3);
-    saddle.touches = std::abs(height) <= std::min(0.5 * steep * turn * turn, 0.1 * m_tol);
+    // Where the saddle bends less than it does on average, the sine soon grows.
+    const double bend = std::max(steep, bendToZero(height, K));
+    saddle.touches =
+        2 * std::abs(height) * bend <= kCrossing * kCrossing && std::abs(height) <= 0.1 * m_tol;
     nq_V_aA(side * height, f[0].N, saddle.up, 3);
     nq_V_mid(f[0].P, f[1].P, x.P, 3);
     straightDirection(E, K, a.T, x.T);

@@ -196,6 +196,23 @@ class Surroundings {
   std::optional<MeshClosestPoint> m_closest;
 };
 
+// Whether the surface faces one way more than the others, as scans and sheets do. Those of solids
+// don't, also when files have left cracks in them or some faces out.
+bool isOpen(const CompactMesh& surface) {
+  constexpr double kLeastShare = 0.25;
+  Vector sum;
+  double area = 0;
+  for (int t = 0; t < surface.getNumTriangles(); ++t) {
+    const auto at = [&](int i) {
+      return surface.getVertices()[surface.getTriangles()[t][i]].asPoint();
+    };
+    const Vector normal = cross(at(1) - at(0), at(2) - at(0));
+    sum += normal;
+    area += normal.length();
+  }
+  return sum.length() > kLeastShare * area;
+}
+
 // The surface with its copy as a half-edge mesh. Of n vertices the copies are numbered from n on.
 class OffsetBuilder {
  public:
@@ -206,6 +223,7 @@ class OffsetBuilder {
         m_boundaries(boundaries),
         m_adjacency(adjacency),
         m_distance(distance),
+        m_closesGrooves(distance < 0 && isOpen(surface)),
         m_numVertices(surface.getNumVertices()),
         m_isClose(m_numVertices),
         m_isSettled(m_numVertices),
@@ -222,6 +240,7 @@ class OffsetBuilder {
     }
     for (int v = 0; v < m_numVertices; ++v) {  // those that could not go
       if (!m_copies[v] || !m_isClose.isBitSet(v) || isKept(v)) continue;
+      if (m_closesGrooves && joinNeighbours(v)) continue;
       drawBack(v);
       m_mesh->setPoint(m_copies[v], placeOf(v));
     }
@@ -374,10 +393,11 @@ class OffsetBuilder {
   // radius is smaller than the distance lies on a sharp one, and where a thin wall begins, the copy
   // goes into the thick part beside it. False in thin walls.
   bool settle(int v) {
-    constexpr int kMostSteps = 12;   // few need more than four
     constexpr double kExact = 0.99;  // planes are reached nearly so
     // The corner of a cube is at the root of 3. With 3, tight places of real parts have more folds.
-    constexpr double kFarthest = 2.2;
+    // Out of grooves the way may be long.
+    const double farthest = m_closesGrooves ? 10 : 2.2;
+    const int mostSteps = m_closesGrooves ? 60 : 12;  // few need more than four
     const double distance = std::abs(m_distance);
     const Point start = base(v).point();
     kr::vector<int> triangles;
@@ -392,7 +412,7 @@ class OffsetBuilder {
     for (int i = 0; i < m_adjacency.numTris(v); ++i) add(m_adjacency.triIndices(v)[i]);
     Vector way = m_ways[v].vector;
     bool wasInside = false;
-    for (int step = 0; step < kMostSteps; ++step) {
+    for (int step = 0; step < mostSteps; ++step) {
       const Point place = start - way * m_distance;
       MeshCoord foot;
       const double gap = m_surroundings.distance(place, &foot);
@@ -401,6 +421,7 @@ class OffsetBuilder {
       const bool isInside = (closest - place) * normalAt(foot) * m_distance > 0;
       if (isInside && gap > kExact * distance) {
         if (isBehindSide(v, way)) return false;
+        if (m_closesGrooves) way = shorten(way, start, gap);
         m_ways[v] = {meanOfReached(planes, way), way};
         return true;
       }
@@ -414,10 +435,23 @@ class OffsetBuilder {
         turn(planes[i], triangles[i], start, place);
       }
       const std::optional<Vector> next = findWay(planes);
-      if (!next || next->length() > kFarthest) return false;
+      if (!next || next->length() > farthest) return false;
       way = *next;
     }
     return false;
+  }
+
+  // The planes of a groove's sides lead too far above it. Goes back towards the start, each time by
+  // as much as the place is too far from the surface, so that none is too close.
+  Vector shorten(Vector way, const Point& start, double gap) const {
+    constexpr int kMostSteps = 20;
+    constexpr double kExact = 1.02;
+    const double distance = std::abs(m_distance);
+    for (int step = 0; step < kMostSteps && gap > kExact * distance; ++step) {
+      way = way * (1 - (gap / distance - 1) / way.length());
+      gap = m_surroundings.distance(start - way * m_distance, nullptr);
+    }
+    return way;
   }
 
   // Whether the way leads behind the plane of a triangle around the vertex: from there others would
@@ -743,6 +777,21 @@ class OffsetBuilder {
     return m_isKept.numSet() > numKept;
   }
 
+  // A copy that is left in a groove would draw the others' triangles into it. Moves it to the
+  // middle of those beside it, if there are several.
+  bool joinNeighbours(int v) {
+    Vector sum;
+    int n = 0;
+    for (TopoMeshEdgeVertexIterator it(m_copies[v]); it.valid(); it.next()) {
+      const TopoMeshVertex beside = it.edge().secondVertex();
+      if (!isCopy(beside) || m_isClose.isBitSet(originalOf(beside))) continue;
+      sum += beside.point().asVector();
+      ++n;
+    }
+    if (n > 1) m_mesh->setPoint(m_copies[v], Point() + sum / n);
+    return n > 1;
+  }
+
   // To the middle of the wall: as far as nothing is closer than the vertex, or what is faces the
   // same way. Next to a thin edge that is not far, but never nothing: there the result would touch
   // itself.
@@ -906,6 +955,9 @@ class OffsetBuilder {
   const MeshBoundaries& m_boundaries;
   const MeshAdjTris& m_adjacency;
   const double m_distance;
+  // Outwards an open surface has no walls, only grooves. Between the bodies of an assembly there
+  // are gaps that lead nowhere: like walls, they keep some copies in their middle.
+  const bool m_closesGrooves;
   const int m_numVertices;
   Array<Way> m_ways;
   BitVector m_isClose;    // the copies that came too close to the surface

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <functional>
 #include <map>
 #include <memory>
 #include <numbers>
@@ -146,6 +147,35 @@ TEST_F(MeshOffsetTest, TakesOutWhatIsTooClose) {
   for (const int index : offsetIndex) numRemoved += index < 0;
   EXPECT_GT(numRemoved, 20);
   EXPECT_EQ(shell->getNumVertices(), 882 - numRemoved);
+}
+
+// Outwards, what is narrower than twice the distance closes, however deep it is: no copy may stay
+// down there, and none stand higher than the distance.
+TEST_F(MeshOffsetTest, ClosesDeepGrooves) {
+  constexpr double kDistance = 1.5, kSpacing = 0.1;
+  const std::function<double(double, double)> grooves[] = {
+      [](double x, double y) { return -6 * std::exp(-x * x) - y * y / 6; },
+      [](double x, double y) {
+        const double across = 0.8 * x + 0.6 * y, along = 0.8 * y - 0.6 * x;
+        return -6 * std::exp(-across * across) - along * along / 6;
+      },
+      [](double x, double) { return -4 * std::exp(-9 * x * x); },
+  };
+  for (const auto& height : grooves) {
+    m_mesh = test::makeSheet(81);
+    for (MeshVertex& p : std::span(m_mesh.getVertices(), m_mesh.getNumVertices())) {
+      const double x = kSpacing * p.x - 4, y = kSpacing * p.y - 4;
+      p = {float(x), float(y), float(height(x, y))};
+    }
+    m_cache.clear();
+    const std::unique_ptr<CompactMesh> copy(offset(-kDistance).calculate(false));
+    const MeshClosestPoint closest(m_mesh, *m_octree, *m_cache.getOctreeTris(m_mesh));
+    for (const MeshTriangle& corners : std::span(copy->getTriangles(), copy->getNumTriangles())) {
+      const auto at = [&](int i) { return copy->getVertices()[corners[i]].asPoint(); };
+      const krLinear::Point middle = at(0) + (at(1) - at(0) + (at(2) - at(0))) / 3;
+      EXPECT_NEAR(closest.compute(middle, nullptr), kDistance, 0.1 * kDistance);
+    }
+  }
 }
 
 // In valleys narrower than twice the distance. What is left in folds follows what was too close.

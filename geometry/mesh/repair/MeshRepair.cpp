@@ -111,24 +111,24 @@ bool MeshRepair::findTriangles(MeshCharacteristics::Test fault, BitVector& trian
   return true;
 }
 
-// What closes a hole may have the fault again. So each round takes more of the triangles around. If
-// that doesn't end well, only the first round counts, and what it has left leaves holes.
+// What closes a hole may have the fault again. So each round takes more of the triangles around, as
+// long as no hole has to stay. If that doesn't end well, only the first round counts, and what it
+// has left leaves holes.
 void MeshRepair::replace(MeshCharacteristics::Test fault) {
   constexpr int kNumRounds = 6;
   BitVector triangles;
   CompactMesh afterFirst;
   for (int round = 0; round < kNumRounds; ++round) {
     if (!findTriangles(fault, triangles)) return;
-    if (round == 1) afterFirst = *m_mesh;
     for (int ring = 0; ring < round; ++ring) addNeighbours(*m_mesh, *adjacency(), triangles);
     const bool isClosed = meshReplaceTriangles(*m_mesh, triangles);
     m_characteristics->reset(MeshCharacteristics::kAllTests);
-    m_hasMadeHoles = m_hasMadeHoles || !isClosed;
-    if (round > 0 && !isClosed) break;
+    if (round == 0) afterFirst = *m_mesh;
+    if (!isClosed) break;
   }
+  m_hasMadeHoles = true;
   meshSwap(*m_mesh, afterFirst);
   m_characteristics->reset(MeshCharacteristics::kAllTests);
-  m_hasMadeHoles = true;
   while (findTriangles(fault, triangles)) {
     deleteTriangles(triangles);
     m_characteristics->reset(MeshCharacteristics::kAllTests);

@@ -106,6 +106,12 @@ double volumeOf(const CompactMesh& mesh) {
   return MeshMassCalculator(meshes).calculateVolume();
 }
 
+double areaOf(const CompactMesh& mesh) {
+  kr::list<kr::Reference<CompactMesh>> meshes;
+  meshes.append(new CompactMesh(mesh));
+  return MeshMassCalculator(meshes).calculateArea();
+}
+
 TEST(MeshRepair, BodiesThatCrossStayClosed) {
   const struct {
     double distance;
@@ -176,6 +182,21 @@ TEST(MeshRepair, TellsOfBodiesThatAreCutThrough) {
   EXPECT_TRUE(repair.repairAll(&isRepaired));
   EXPECT_FALSE(isRepaired);
   EXPECT_GT(countHoles(mesh), 0);
+}
+
+TEST(MeshRepair, TakesNoMoreWhereHolesStay) {
+  CompactMesh mesh = makeBalls(0, 3);  // too coarse to become one
+  for (int v = mesh.getNumVertices() / 2; v < mesh.getNumVertices(); ++v) {
+    MeshVertex& p = mesh.getVertices()[v];
+    p = {2 * p.x + 1.01f, p.y + 0.52f, 0.6f * p.z + 0.33f};
+  }
+  const double area = areaOf(mesh);
+  MeshRepair repair(mesh);
+  repair.checkSelfIntersection(true);
+  bool isRepaired = true;
+  EXPECT_TRUE(repair.repairAll(&isRepaired));
+  EXPECT_FALSE(isRepaired);
+  EXPECT_GT(areaOf(mesh), 0.6 * area);
 }
 
 TEST(MeshRepair, OpensNoBodyToMendAnother) {

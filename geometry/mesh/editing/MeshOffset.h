@@ -14,8 +14,9 @@ namespace krGeom {
 // distance, and where an edge is rounded by less than that, the copy has a sharp one. Outwards it
 // closes the grooves of open surfaces that are narrower than twice the distance, unless they are
 // many times as deep. Within walls thinner than twice the distance it is taken out, as far as the
-// rest can still follow the surface: some of it stays, in their middle. The mesh and what was
-// derived from it are referred to.
+// rest can still follow the surface: some of it stays, in their middle. Along rims that are rough,
+// as where a scan was cut, the result may cross itself. The mesh and what was derived from it are
+// referred to.
 class MeshOffset {
  public:
   // The octree is one over the vertices. A negative distance thickens outwards, and the result is

@@ -1,5 +1,5 @@
-// How the triangles belong together is found as for loose ones, each with vertices of its own. That
-// takes the time of a sort.
+// Where more than two triangles share an edge, they are taken apart, and how they belong together
+// is found as for loose ones. That takes the time of a sort.
 
 #include "geometry/mesh/repair/MeshBodies.h"
 
@@ -12,6 +12,7 @@
 #include "geometry/mesh/connectivity/MeshAdjacency.h"
 #include "geometry/mesh/connectivity/MeshComponents.h"
 #include "geometry/mesh/connectivity/MeshPlaces.h"
+#include "geometry/mesh/elements/EdgeOrder.h"
 #include "geometry/mesh/elements/MeshChannels.h"
 #include "geometry/mesh/elements/TriangleEdges.h"
 #include "krLinear/operations.h"
@@ -52,15 +53,37 @@ class TriangleFinder {
   std::vector<Entry> m_triangles;
 };
 
+// Two triangles that have an edge for themselves stay together, so that a body never gives up its
+// own neighbours for those of another one that lies at the same place. All others get vertices of
+// their own.
 CompactMesh takeApart(const CompactMesh& mesh) {
   const int n = mesh.getNumTriangles();
   CompactMesh loose;
   loose.resizeVertexArray(3 * n);
   loose.resizeTriangleArray(n);
+  int* vertices = loose.getTrianglesRaw();
   for (int i = 0; i < 3 * n; ++i) {
     loose.getVertices()[i] = mesh.getVertices()[mesh.getTrianglesRaw()[i]];
-    loose.getTrianglesRaw()[i] = i;
+    vertices[i] = i;
   }
+  const auto findFirst = [&](int i) {
+    while (vertices[i] != i) i = vertices[i] = vertices[vertices[i]];
+    return i;
+  };
+  Array<MeshLine> edges = triangleEdges(mesh);
+  const Array<int> order = sortEdges(mesh.getNumVertices(), edges);
+  for (int begin = 0, end; begin < order.size(); begin = end) {
+    const MeshLine edge = edges[order[begin]];
+    for (end = begin; end < order.size() && sameEnds(edge, edges[order[end]]);) ++end;
+    if (end - begin != 2) continue;
+    const int t = order[begin] / 3, u = order[begin + 1] / 3;
+    for (const int v : edge.vertices) {
+      const int a = findFirst(3 * t + cornerOf(mesh.getTriangles()[t], v));
+      const int b = findFirst(3 * u + cornerOf(mesh.getTriangles()[u], v));
+      vertices[std::max(a, b)] = std::min(a, b);
+    }
+  }
+  for (int i = 0; i < 3 * n; ++i) vertices[i] = vertices[vertices[i]];  // ascending, so that is all
   return loose;
 }
 
@@ -115,8 +138,10 @@ bool meshSeparateBodies(CompactMesh& mesh) {
     int index;
   };
   std::vector<Corner> corners;
-  for (int i = 0; i < loose.getNumVertices(); ++i)
-    corners.push_back({mesh.getTrianglesRaw()[i], bodies.isBitSet(i / 3) ? places(i) : -1, i});
+  for (int i = 0; i < loose.getNumVertices(); ++i) {
+    const int place = bodies.isBitSet(i / 3) ? places(loose.getTrianglesRaw()[i]) : -1;
+    corners.push_back({mesh.getTrianglesRaw()[i], place, i});
+  }
   std::ranges::sort(corners, {}, [](const Corner& c) { return std::pair(c.vertex, c.place); });
   Array<int> copies;  // the vertex of each new one
   for (auto begin = corners.begin(); begin != corners.end();) {

@@ -200,20 +200,31 @@ TEST(MeshRepair, TakesNoMoreWhereHolesStay) {
 }
 
 TEST(MeshRepair, OpensNoBodyToMendAnother) {
-  const auto addBoxAt = [](CompactMesh& mesh, float x, float y) {
+  const auto addBox = [](CompactMesh& mesh, float x, float y, double angle) {
     const CompactMesh box = mesh;
+    const float c = float(std::cos(angle)), s = float(std::sin(angle));
     mesh.resizeVertexArray(2 * box.getNumVertices());
     for (int v = 0; v < box.getNumVertices(); ++v) {
       const MeshVertex& p = box.getVertices()[v];
-      mesh.getVertices()[box.getNumVertices() + v] = {p.x + x, p.y + y, p.z};
+      mesh.getVertices()[box.getNumVertices() + v] = {c * p.x - s * p.y + x, s * p.x + c * p.y + y,
+                                                      p.z};
     }
     for (int t = 0; t < box.getNumTriangles(); ++t) {
       MeshTriangle moved = box.getTriangles()[t];
       for (int& v : moved.vertices) v += box.getNumVertices();
       addTriangles(mesh, {moved});
     }
+  };
+  const auto addBoxAt = [&](CompactMesh& mesh, float x, float y) {
+    addBox(mesh, x, y, 0);
     krUtil::Progress progress;
     meshCompact(mesh, progress);
+  };
+  const auto addFlap = [](CompactMesh& box) {
+    const int v = box.getNumVertices(), a = box.getTriangles()[0][0], b = box.getTriangles()[0][1];
+    box.resizeVertexArray(v + 1);
+    box.getVertices()[v] = {-1, -1, -1};
+    addTriangles(box, {{{a, b, v}}, {{b, a, v}}});
   };
   const struct {
     const char* name;
@@ -228,15 +239,13 @@ TEST(MeshRepair, OpensNoBodyToMendAnother) {
          }
        },
        3},
-      {"two triangles back to back on an edge",
-       [](CompactMesh& box) {
-         const int v = box.getNumVertices(), a = box.getTriangles()[0][0],
-                   b = box.getTriangles()[0][1];
-         box.resizeVertexArray(v + 1);
-         box.getVertices()[v] = {-1, -1, -1};
-         addTriangles(box, {{{a, b, v}}, {{b, a, v}}});
+      {"two triangles back to back on an edge", addFlap, 27},
+      {"these, and a body with vertices of its own that crosses from an edge on",
+       [&](CompactMesh& box) {
+         addBox(box, 0, 0, 0.5);
+         addFlap(box);
        },
-       27},
+       54},
       {"all triangles wound both ways",
        [](CompactMesh& box) {
          const CompactMesh front = box;

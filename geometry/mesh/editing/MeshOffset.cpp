@@ -16,6 +16,7 @@
 #include <memory>
 #include <numeric>
 #include <optional>
+#include <set>
 #include <utility>
 #include <vector>
 
@@ -1096,12 +1097,31 @@ bool separateWalls(CompactMesh& mesh, const CompactMesh& source) {
   return true;
 }
 
+// Whether the places close any rim: two of its edges become one, or all of it a pole. Else they
+// only join corners of triangles that have two at one place. The copy would lose one of them there,
+// and be open.
+bool hasSeams(const MeshBoundaries& boundaries, const MeshPlaces& places) {
+  std::set<std::pair<int, int>> edges;
+  for (int i = 0; i < boundaries.size(); ++i) {
+    const int *loop = boundaries.getStart(i), length = boundaries.getLength(i);
+    bool isPole = true;
+    for (int k = 0; k < length; ++k) {
+      const int a = places(loop[k]), b = places(loop[(k + 1) % length]);
+      if (a == b) continue;
+      if (!edges.insert(std::minmax(a, b)).second) return true;
+      isPole = false;
+    }
+    if (isPole) return true;
+  }
+  return false;
+}
+
 }  // namespace
 
 std::unique_ptr<CompactMesh> MeshOffset::thicken(const MeshPlaces& places,
                                                  Array<int>& offsetIndex) const {
-  const auto build = [&](const CompactMesh& surface, const MeshBoundaries& boundaries,
-                         const MeshAdjTris& adjacency) {
+  const auto build = [&](const CompactMesh& surface, const MeshPlaces& places,
+                         const MeshBoundaries& boundaries, const MeshAdjTris& adjacency) {
     OffsetBuilder builder(surface, m_octree, boundaries, adjacency, m_distance);
     builder.run();
     auto result = OffsetWriter(m_mesh, places, builder).write(offsetIndex);
@@ -1110,10 +1130,14 @@ std::unique_ptr<CompactMesh> MeshOffset::thicken(const MeshPlaces& places,
     }
     return result;
   };
-  if (!places.areShared()) return build(m_mesh, m_boundaries, m_adjacency);
+  if (!places.areShared()) return build(m_mesh, places, m_boundaries, m_adjacency);
   const CompactMesh surface = meshJoinPlaces(m_mesh, places);
+  if (!hasSeams(m_boundaries, places)) {
+    const MeshPlaces apart = MeshSeams(surface).join();  // without channels nothing is joined
+    return build(m_mesh, apart, m_boundaries, m_adjacency);
+  }
   SimpleMeshCache cache;
-  return build(surface, *cache.getBoundaries(surface), *cache.getAdjTris(surface));
+  return build(surface, places, *cache.getBoundaries(surface), *cache.getAdjTris(surface));
 }
 
 CompactMesh* MeshOffset::calculate(Array<int>& vertexMap, Array<int>& offsetIndex) {

@@ -115,6 +115,18 @@ TEST_F(MeshOffsetTest, HollowsASphere) {
   EXPECT_NEAR(volume(*shell), 7 / 8.0 * volume(m_mesh), 0.01);
 }
 
+// Triangles with two corners at one place must not lose one of them: the copy would be open there.
+TEST_F(MeshOffsetTest, StaysClosedWhereTrianglesAreCollapsed) {
+  for (int corner = 0; corner < 3; ++corner) {
+    m_mesh = test::makeSphere(2);
+    const MeshTriangle& collapsed = m_mesh.getTriangles()[0];
+    m_mesh.getVertices()[collapsed[corner]] = m_mesh.getVertices()[collapsed[(corner + 1) % 3]];
+    m_cache.clear();
+    const std::unique_ptr<CompactMesh> shell(offset(0.1).calculate(true));
+    EXPECT_EQ(m_cache.getBoundaries(*shell)->size(), 0) << corner;
+  }
+}
+
 // Also at edges and corners the walls are as thick as asked for, however few vertices there are. A
 // plate that is thinner than its walls becomes solid.
 TEST_F(MeshOffsetTest, WallsOfBoxesAreExact) {

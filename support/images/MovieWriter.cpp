@@ -38,6 +38,10 @@ FadeTable fadeTable(float fade, float target) {
   return table;
 }
 
+unsigned char laidOver(unsigned char page, unsigned char color, unsigned char alpha) {
+  return static_cast<unsigned char>((color * alpha + page * (255 - alpha) + 127) / 255);
+}
+
 }  // namespace
 
 void MovieWriter::setParameters(int width, int height, int framesPerSecond, int frames, int shots,
@@ -108,6 +112,7 @@ bool MovieWriter::readFTB(const IString& path, float* fade, float* red, float* g
 
 bool MovieWriter::startMovie(const IString& name) {
   m_name = name;
+  m_page = {255, 255, 255};
   if (m_type != kAvi) return true;
   leaveOlderMovies();
   m_movies = std::vector<Movie>(m_splitShots ? m_shots.size() : 1);
@@ -144,7 +149,7 @@ bool MovieWriter::saveFrame(int frame) {
 }
 
 // The bottom row first; RGBA for TIFF frames, else RGB.
-bool MovieWriter::readFaded(const Frame& frame, std::vector<unsigned char>& pixels) const {
+bool MovieWriter::readFaded(const Frame& frame, std::vector<unsigned char>& pixels) {
   TiffFile image;
   if (!krOS::doesFileExist(frame.image) || !image.read(frame.image)) return false;
   const std::unique_ptr<unsigned char[]> rgba(image.getImageBuffer());
@@ -158,11 +163,24 @@ bool MovieWriter::readFaded(const Frame& frame, std::vector<unsigned char>& pixe
                               fadeTable(fade, 1)};
   const std::size_t channels = m_type == kTiffFrames ? 4 : 3;
   const std::size_t count = std::size_t(m_width) * m_height;
+  if (channels == 3) layOverPage({rgba.get(), 4 * count});
   pixels.resize(count * channels);
   for (std::size_t i = 0; i < count; ++i)
     for (std::size_t c = 0; c < channels; ++c)
       pixels[i * channels + c] = tables[c][rgba[4 * i + c]];
   return true;
+}
+
+// Snapshots have their page's colour where nothing is. A frame without such a place goes over the
+// page of the one before, so that the film doesn't flicker.
+void MovieWriter::layOverPage(std::span<unsigned char> rgba) {
+  for (std::size_t i = 0; i < rgba.size(); i += 4)
+    if (rgba[i + 3] == 0) {
+      std::copy_n(&rgba[i], 3, m_page.begin());
+      break;
+    }
+  for (std::size_t i = 0; i < rgba.size(); i += 4)
+    for (std::size_t c = 0; c < 3; ++c) rgba[i + c] = laidOver(m_page[c], rgba[i + c], rgba[i + 3]);
 }
 
 IString MovieWriter::framePath(int frame) const {

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <array>
+#include <span>
 #include <vector>
 
 #include "support/images/AviFile.h"
@@ -7,8 +9,9 @@
 namespace krSupport {
 
 // Turns frames that were rendered to RGBA TIFF files into AVI movies or numbered pictures, faded as
-// their "FTB" files say. Set the parameters, add the images, then startMovie, saveFrame for each
-// in order, and endMovie. One thread at a time.
+// their "FTB" files say. Cut-outs are laid over their page, but for TIFF frames. Set the
+// parameters, add the images, then startMovie, saveFrame for each in order, and endMovie. One
+// thread at a time.
 class MovieWriter {
  public:
   using IString = krString::IString;
@@ -53,6 +56,7 @@ class MovieWriter {
   bool saveFrame(int frame);             // one without an image is skipped with a warning
   bool endMovie();                       // false if an AVI movie is incomplete
 
+  // The path of a shot's AVI movie, which is there only with split shots.
   IString getIndexedMovieName(int shot) const;
   IString getLastOutputFile() const { return m_outputs.empty() ? IString() : m_outputs.back(); }
   void cleanup();  // deletes the images and FTB files, and forgets the outputs
@@ -84,7 +88,8 @@ class MovieWriter {
   bool countsByShot() const { return m_type >= kFirstEncoderType && m_type <= kLastEncoderType; }
   IString uniqueShotName(int shot) const;
   IString framePath(int frame) const;
-  bool readFaded(const Frame& frame, std::vector<unsigned char>& pixels) const;
+  bool readFaded(const Frame& frame, std::vector<unsigned char>& pixels);
+  void layOverPage(std::span<unsigned char> rgba);
   void leaveOlderMovies();
   bool writePicture(const IString& path, const unsigned char* pixels) const;
 
@@ -98,6 +103,7 @@ class MovieWriter {
   std::vector<Shot> m_shots;
   IString m_name;
   std::vector<Movie> m_movies;
+  std::array<unsigned char, 3> m_page{255, 255, 255};
   std::vector<IString> m_outputs;
 };
 

@@ -98,7 +98,26 @@ TEST_F(Movie, EachShotsMovieGetsItsFramesUpright) {
   ASSERT_TRUE(run() && frames.load(writer.getLastOutputFile()) && frames.set(0, true));
   EXPECT_EQ(frames.getFrameCount(), 1u);
   const auto* bgra = static_cast<unsigned char*>(frames.frame().getPointer());
-  EXPECT_EQ(Bytes(bgra, bgra + 8), (Bytes{255, 0, 100, 255, 3, 2, 1, 255}));
+  EXPECT_EQ(Bytes(bgra, bgra + 8), (Bytes{255, 205, 225, 255, 251, 251, 251, 255}));
+}
+
+// As a still does; the second frame has no clear place that tells the page.
+TEST_F(Movie, WithoutAlphaItLaysCutOutsOverTheirPage) {
+  prepare(MovieWriter::kAvi, false);
+  const Bytes cutOuts[] = {{250, 0, 50, 51, 0, 0, 200, 0}, {250, 0, 50, 51, 9, 9, 9, 255}};
+  const Bytes expected[] = {{170, 0, 50, 255, 200, 0, 0, 255}, {170, 0, 50, 255, 9, 9, 9, 255}};
+  for (const int frame : {0, 1}) {
+    TiffFile file;
+    file.setRGBA(cutOuts[frame].data(), 1, 2, false);
+    ASSERT_TRUE(file.write(image(frame)));
+  }
+  AviFrames frames;
+  ASSERT_TRUE(run() && frames.load(writer.getLastOutputFile()));
+  for (const int frame : {0, 1}) {
+    ASSERT_TRUE(frames.set(frame, true));
+    const auto* bgra = static_cast<unsigned char*>(frames.frame().getPointer());
+    EXPECT_EQ(Bytes(bgra, bgra + 8), expected[frame]);
+  }
 }
 
 TEST_F(Movie, RefusesWhatDoesNotFit) {

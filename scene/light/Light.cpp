@@ -125,11 +125,13 @@ void Light::setLightType(LightType type) {
     if (m_type == kClipBoxLight) {
       m_attributes->removeParameterByName(kAxisMajor);
       m_attributes->removeParameterByName(kAxisMinor);
-    } else if (type == kClipBoxLight) {
-      m_attributes->createParameter(kAxisMajor, Parameter::kDouble4, u"1 0 0 1");
-      m_attributes->createParameter(kAxisMinor, Parameter::kDouble4, u"0 1 0 1");
     }
     m_type = type;
+    if (type == kClipBoxLight && !m_attributes->hasParameter(kAxisMajor)) {  // given axes stay
+      m_attributes->forceParameter(kAxisMajor, Parameter::kDouble4, u"1 0 0 1");
+      m_attributes->forceParameter(kAxisMinor, Parameter::kDouble4, u"0 1 0 1");
+      updateAttributesFromMatrix();
+    }
     m_attributes->forceParameter(kType, Parameter::kString, getLightTypeName());
     m_attributes->setDirtyOwners(isClipping());
     tellLinkedNodes();

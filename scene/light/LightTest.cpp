@@ -27,6 +27,24 @@ TEST(Light, FollowsItsAncestorsAlsoIntoAMirror) {
   EXPECT_TRUE(equivalent(light->getLightPosition(), Point(-1, 2, 3), 1e-12));
 }
 
+TEST(Light, APlaneThatBecomesABoxKeepsItsTurnAndStoredAxesStay) {
+  const auto light = make<Light>(), stored = make<Light>();
+  light->setLightType(Light::kClipPlaneLight);
+  light->setMatrix(AffineMatrix().rotate(Normal::zAxis, Normal::xAxis));
+  const auto axis = [](const Light& of, const char16_t* name) {
+    const auto value = of.getParameterByName(name);
+    const auto at = [&](int i) { return value->getValueAsDoubleWithDefault(i, 0); };
+    return Point(at(0), at(1), at(2));
+  };
+  light->setLightType(Light::kClipBoxLight);
+  EXPECT_TRUE(equivalent(axis(*light, u"lightAxisMajor"), Point(0, 0, -1), 1e-12));
+  EXPECT_TRUE(equivalent(axis(*light, u"lightAxisMinor"), Point(0, 1, 0), 1e-12));
+
+  light->setValueAsString(u"lightAxisMajor", Parameter::kDouble4, u"0 3 0 1");
+  EXPECT_TRUE(stored->setAttributes(light->attributes()));
+  EXPECT_EQ(axis(*stored, u"lightAxisMajor"), Point(0, 3, 0));
+}
+
 TEST(Light, NewAttributesPlaceItAndReachTheLinkedNodes) {
   const auto light = make<Light>(u"light"), model = make<Light>();
   const auto lit = make();

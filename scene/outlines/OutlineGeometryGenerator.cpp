@@ -1,6 +1,7 @@
 #include "scene/outlines/OutlineGeometryGenerator.h"
 
 #include <array>
+#include <optional>
 #include <vector>
 
 #include "geometry/space/BoxTests.h"
@@ -63,12 +64,14 @@ void updateDrawAppearance(Light& light, MeshGeometry& outlineMesh) {
 
 bool wantsOutline(const Light& light) {
   const auto enable = light.getParameterByName(u"outlineEnable");
-  return light.isWorking() && light.isDisplayed() && (!enable || enable->getValueAsDoubleWithDefault(0, 0) > 0.5);
+  return light.isWorking() && light.isDisplayed() &&
+         (!enable || enable->getValueAsDoubleWithDefault(0, 0) > 0.5);
 }
 
 // Nodes keep their links when the host takes them out of the scene, or a collapse sets them aside.
 bool isBelowAny(std::span<const kr::Reference<Node>> roots, const Node& node) {
-  if (std::ranges::any_of(roots, [&](const auto& root) { return root.get() == &node; })) return true;
+  if (std::ranges::any_of(roots, [&](const auto& root) { return root.get() == &node; }))
+    return true;
   for (int i = 0; i < node.parentCount(); ++i)
     if (isBelowAny(roots, *node.getParent(i))) return true;
   return roots.empty();
@@ -92,47 +95,50 @@ std::uint64_t serialOfData(const Node& node) {
   return data ? data->getSerial() : 0;
 }
 
-// A mesh that was edited in its data has the flag for its structure.
+// A mesh that was edited in its data has the flag for its structure, and what another light clips
+// that for its appearance.
 bool needsNewCut(const Node& node) {
   const MeshGeometry* const mesh = cutMesh(node);
-  return node.isDirty(Node::kDirtyMatrix) || (mesh && mesh->isDirty(Node::kDirtyStructure)) ||
+  return node.isDirty(Node::kDirtyMatrix) || node.isDirty(Node::kDirtyAppearance) ||
+         (mesh && mesh->isDirty(Node::kDirtyStructure)) ||
          (dynamic_cast<const LodGroup*>(&node) && node.isDirty(LodGroup::kDirtyLodPatches));
 }
 
-// The light's planes that cross a box, in the box's space; none if one of them clips all of it.
-// Normals come from the light's coordinates as functions of a point, so mirrors keep the sides.
-std::vector<Plane> planesThrough(const Light& light, const krGeom::BoundingBox& box,
-                                 const AffineMatrix& boxToWorld) {
+// The corner that a light clips from a box, in the box's space and without the planes that all of
+// the box is above; nothing if it doesn't reach the box. Normals come from the light's coordinates
+// as functions of a point, so mirrors keep the sides.
+std::optional<Corner> clippedCorner(const Light& light, const krGeom::BoundingBox& box,
+                                    const AffineMatrix& boxToWorld, double margin = 0) {
   AffineMatrix worldToLight;
   light.getWorldTransform(worldToLight, true);
   if (!box.isValid() || !boxToWorld.isInvertible() || !worldToLight.invert()) return {};
   const AffineMatrix toLight = boxToWorld * worldToLight;
   const krLinear::Point origin = krLinear::Point::origin * toLight.inverse();
   const int lastAxis = light.getLightType() == Light::kClipPlaneLight ? 2 : 0;
-  std::vector<Plane> planes;
+  Corner corner;
   for (int axis = 2; axis >= lastAxis; --axis) {
-    const krLinear::Vector rise(toLight(0, axis), toLight(1, axis), toLight(2, axis));
-    const Plane plane(origin, krLinear::Normal(rise));
+    const krLinear::Normal rise(
+        krLinear::Vector(toLight(0, axis), toLight(1, axis), toLight(2, axis)));
+    const Plane plane(origin + rise * margin, rise);
     const int side = intersects(box, plane);
     if (side < 0) return {};
-    if (side == 0) planes.push_back(plane);
+    if (side == 0) corner.push_back(plane);
   }
-  return planes;
+  return corner;
 }
 
-void calculateOutlineGeometry(const Light& light, const MeshGeometry& mesh,
-                              const krUtil::BitFieldAuto& deleted, CompactMesh& lines) {
-  lines.resizeVertexArray(0);
-  lines.deleteLineStrips();
-  const kr::Reference<GeometryData> data = mesh.getGeometryData();
-  AffineMatrix world;
-  mesh.getWorldTransform(world, true);
-  krSupport::BoundingBox box;
-  data->getBoundingBox(box);
-  const std::vector<Plane> planes = planesThrough(light, box, world);
-  for (int i = 0; i < data->compactMeshes().size(); ++i)
-    if (const auto& patch = data->compactMeshes()[i]; patch && !deleted.testBit(i))
-      calculateOutlineForCompactMesh(planes, *patch, world, lines);
+// What the other lights clip from a node. Lines that lie in one of their planes stay.
+std::vector<Corner> clippedByOthers(const Light& light, const Node& node,
+                                    const krGeom::BoundingBox& box, const AffineMatrix& world) {
+  constexpr double kRounding = 1e-6;  // of the box's size, as much as its points may be off
+  std::vector<Corner> corners;
+  for (const auto& [id, attributes] : node.getAppearance()->getClipLightMap()) {
+    const kr::Reference<Light> other = getLightById(id);
+    if (!other || other.get() == &light || !other->isWorking()) continue;
+    if (auto corner = clippedCorner(*other, box, world, kRounding * box.halfDiagonal().length()))
+      corners.push_back(std::move(*corner));
+  }
+  return corners;
 }
 
 double now() { return krSupport::TimeManager::instance().getCurrentTime(); }
@@ -239,11 +245,23 @@ void OutlineGeometryGenerator::updateLines(const Light& light,
 // The lines stay as they are when there is nothing to cut.
 void OutlineGeometryGenerator::calculateOutlineForNode(const Light& light, const Node& node,
                                                        CompactMesh& lines) {
-  const auto* group = dynamic_cast<const LodGroup*>(&node);
   const MeshGeometry* const mesh = cutMesh(node);
-  if (!mesh || !requestGeometryData(mesh->getGeometryData())) return;
-  calculateOutlineGeometry(light, *mesh,
-                           group ? group->getPatchesDeleted() : krUtil::BitFieldAuto(), lines);
+  const kr::Reference<GeometryData> data = mesh ? mesh->getGeometryData() : nullptr;
+  if (!requestGeometryData(data)) return;
+  lines.resizeVertexArray(0);
+  lines.deleteLineStrips();
+  AffineMatrix world;
+  mesh->getWorldTransform(world, true);
+  krSupport::BoundingBox box;
+  data->getBoundingBox(box);
+  const auto own = clippedCorner(light, box, world);
+  if (!own) return;
+  const std::vector<Corner> others = clippedByOthers(light, node, box, world);
+  const auto* group = dynamic_cast<const LodGroup*>(&node);
+  const krUtil::BitFieldAuto deleted = group ? group->getPatchesDeleted() : krUtil::BitFieldAuto();
+  for (int i = 0; i < data->compactMeshes().size(); ++i)
+    if (const auto& patch = data->compactMeshes()[i]; patch && !deleted.testBit(i))
+      calculateOutlineForCompactMesh(*own, *patch, world, lines, others);
 }
 
 void OutlineGeometryGenerator::show(MeshGeometry& outlineMesh, const Light& light, bool changed) {

@@ -147,5 +147,25 @@ TEST_F(Outlines, ABoxKeepsItsCornerAlsoUnderMirrors) {
   EXPECT_FALSE(root->hasChildren());
 }
 
+TEST_F(Outlines, AreOnlyWhereNoOtherLightHasTakenThePartAway) {
+  addLight(Light::kClipPlaneLight);
+  const Ref<Light> other = make<Light>(u"other");
+  scene->insertChild(other);
+  other->setLightType(Light::kClipPlaneLight);
+  linkLightToNode(*other, *cube);
+  EXPECT_NEAR(draw(), 8, 1e-5) << "both planes in one place";
+  other->setLightPosition({0.5, 0, 0});
+  other->setLightDirection(krLinear::Normal::xAxis);
+  EXPECT_NEAR(draw(), 5, 1e-5);
+  EXPECT_TRUE(generator.addClipLight(u"other"));
+  EXPECT_NEAR(draw(), 9, 1e-5);
+  EXPECT_TRUE(generator.removeClipLight(u"other"));
+  other->setLightType(Light::kClipBoxLight);
+  other->setMatrix(shift(0.5, 0, -0.5));
+  EXPECT_NEAR(draw(), 6.5, 1e-5);
+  other->setIsVisible(false);
+  EXPECT_NEAR(draw(), 8, 1e-5);
+}
+
 }  // namespace
 }  // namespace krScene

@@ -73,13 +73,37 @@ void appendCuts(std::span<const Plane> planes, const Plane& plane, const krGeom:
   }
 }
 
+// Leaves a piece at either end, or both.
+void cutOff(const Corner& corner, std::vector<Segment>& segments) {
+  std::vector<Segment> left;
+  for (const Segment& segment : segments) {
+    const auto [start, end] = segment;
+    double enter = 0, leave = 1;
+    for (const Plane& plane : corner) {
+      const double first = plane.eval(start), last = plane.eval(end);
+      if (first <= 0 && last <= 0) leave = 0;
+      if (areOpposite(first, last))
+        (first < 0 ? enter = std::max(enter, first / (first - last))
+                   : leave = std::min(leave, first / (first - last)));
+    }
+    if (enter >= leave) {
+      left.push_back(segment);
+      continue;
+    }
+    if (enter > 0) left.push_back({start, start + (end - start) * enter});
+    if (leave < 1) left.push_back({start + (end - start) * leave, end});
+  }
+  segments = std::move(left);
+}
+
 }  // namespace
 
 bool calculateOutlineForCompactMesh(std::span<const Plane> planes, const krGeom::CompactMesh& mesh,
-                                    const krLinear::AffineMatrix& world,
-                                    krGeom::CompactMesh& lines) {
+                                    const krLinear::AffineMatrix& world, krGeom::CompactMesh& lines,
+                                    std::span<const Corner> others) {
   std::vector<Segment> segments;
   for (const Plane& plane : planes) appendCuts(planes, plane, mesh, segments);
+  for (const Corner& corner : others) cutOff(corner, segments);
   std::vector<krLinear::PointFlt> ends;
   for (const Segment& segment : segments) {
     const krLinear::PointFlt a(segment[0] * world), b(segment[1] * world);

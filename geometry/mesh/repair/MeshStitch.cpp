@@ -189,8 +189,9 @@ class Stitcher {
       for (const TopoMeshVertex v : std::span(first, last)) sum += v.point() - first->point();
       const Point middle = first->point() + sum / double(last - first);
       for (; first != last; ++first) {
-        if (first->point() == middle) continue;
-        m_moved.insert(group);
+        const bool isNew = m_editor->getCompactMeshIndex(*first) < 0;  // where an edge was cut
+        if (!isNew && first->point() == middle) continue;
+        m_changed.insert(group);
         m_mesh->setPoint(*first, middle);
       }
     }
@@ -339,7 +340,7 @@ class Stitcher {
       m_isStitched = true;
     }
     for (const auto& [v, other] : ends) {
-      m_isStitched |= m_moved.contains(groupOf(v));
+      m_isStitched |= m_changed.contains(groupOf(v));
       m_fans.join(int(v.hash()), int(other.hash()));
     }
     return true;
@@ -388,7 +389,7 @@ class Stitcher {
   std::vector<Channel> m_channels;
   std::vector<TopoMeshVertex> m_members;    // of groups, one group after the other
   kr::unordered_set<TopoMeshVertex> m_rim;  // what was or can be on the selected boundaries
-  kr::unordered_set<int> m_moved;           // groups
+  kr::unordered_set<int> m_changed;         // groups with vertices that were moved or made
   // Of vertices: those that come to one point, those whose triangles hang together there, and those
   // that have become one.
   Sets m_groups, m_fans, m_corners;

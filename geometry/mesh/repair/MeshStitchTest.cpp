@@ -10,6 +10,7 @@
 #include <span>
 
 #include "geometry/mesh/TestMeshes.h"
+#include "geometry/mesh/connectivity/MeshPlaces.h"
 #include "geometry/mesh/elements/MeshCache.h"
 #include "geometry/mesh/measuring/MeshMeasures.h"
 #include "geometry/mesh/repair/MeshOrient.h"
@@ -433,15 +434,22 @@ TEST_F(MeshStitchTest, ClosesBoxesWithNarrowStrips) {
   }
 }
 
-// A picture that jumps from one sheet to the next still does so when the gap is closed.
+// A picture that jumps from one sheet to the next still does so when the gap is closed, also where
+// the sheets meet exactly but for a few vertices.
 TEST_F(MeshStitchTest, KeepsPicturesApart) {
-  for (const float jump : {0.f, 0.5f}) {
+  const struct {
+    float jump;
+    double x;
+  } cases[] = {{0, 1.005}, {0.5f, 1.005}, {0, 1}, {0.5f, 1}};
+  for (const auto& [jump, x] : cases) {
     m_mesh = {};
     addSheet(m_mesh, 3, 0, 0);
-    addSheet(m_mesh, 5, 1.005, 0);
+    addSheet(m_mesh, 5, x, 0);
     for (int v = 9; v < m_mesh.getNumVertices(); ++v) m_mesh.getUVs()[v].u += jump;
     ASSERT_TRUE(stitch());
     EXPECT_EQ(numBoundaries(), jump > 0 ? 2 : 1);
+    const CompactMesh surface = meshJoinPlaces(m_mesh, MeshPlaces(m_mesh));
+    EXPECT_EQ(SimpleMeshCache().getBoundaries(surface)->size(), 1);
     for (int t = 0; t < m_mesh.getNumTriangles(); ++t) {
       const auto [a, b, c] = m_mesh.getTriangles()[t].vertices;
       const MeshUV* uvs = m_mesh.getUVs();

@@ -49,7 +49,7 @@ class Parts {
         m_splits(m_normals.size()) {
     double reach2 = 0;
     for (const Point& p : points) reach2 = std::max(reach2, distance2(p, points[0]));
-    m_noArea = krLinear::epsilonTol * std::min(1.0, reach2);
+    m_noArea = krLinear::epsilonTol * reach2;
   }
 
   void fill(int i, int j) {
@@ -114,7 +114,7 @@ class Parts {
   const kr::vector<Point>& m_points;
   const BitVector* m_forbidden;
   const long m_n;
-  double m_noArea;  // what counts as such, also in a ring of micrometres measured in metres
+  double m_noArea;  // what counts as such, in a ring of any size
   std::vector<Weight> m_weights;
   std::vector<Vector> m_normals;  // of the triangle on the part's open side; zero for a ring's side
   std::vector<int> m_splits;

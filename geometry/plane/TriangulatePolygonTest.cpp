@@ -54,6 +54,25 @@ TEST(TriangulatePolygon, CombsAreFilledWithoutFolds) {
   }
 }
 
+// A rectangle with more points on its sides. In any unit, triangles along these have no area.
+TEST(TriangulatePolygon, PointsOnSidesGetNoFlatTriangles) {
+  for (const double scale : {1e-3, 1.0, 1e3, 1e6}) {
+    for (double angle = 0; angle < 3; angle += 0.1) {
+      const krLinear::Vector x(3 * std::cos(angle), 3 * std::sin(angle), 0.1);
+      const krLinear::Vector y(-std::sin(angle), std::cos(angle), 0);
+      Ring ring;
+      for (const double t : {0.0, 0.17, 0.4, 1.0}) ring.append(Point() + x * t * scale);
+      for (const double t : {1.0, 0.6, 0.3, 0.0}) ring.append(Point() + (x * t + y) * scale);
+      const kr::vector<int> triangles = triangulate(ring);
+      for (int i = 0; i < triangles.size(); i += 3) {
+        const Point& a = ring[triangles[i]];
+        const double area = cross(ring[triangles[i + 1]] - a, ring[triangles[i + 2]] - a).length();
+        EXPECT_GT(area, 0.1 * scale * scale) << scale << ' ' << angle;
+      }
+    }
+  }
+}
+
 // A star with many points on an oblique plane, but for a ripple.
 TEST(TriangulatePolygon, LargeFlatRings) {
   const krLinear::Vector x(0.6, 0.8, 0), y(0, 0, 1), normal = cross(x, y);

@@ -4,8 +4,10 @@
 
 #include "geometry/topo/MeshCurveTopology.h"
 
+#include <algorithm>
 #include <limits>
 #include <optional>
+#include <vector>
 
 #include "krLinear/operations.h"
 
@@ -333,7 +335,7 @@ void MeshCurveTopology::intersect() {
     }
   }
   findEdgeIntersections();
-  findVertexIntersections();
+  findCommonPoints();
   m_segmentsOfFace.clear();
 }
 
@@ -387,21 +389,39 @@ void MeshCurveTopology::findEdgeIsectsOnFace(const Segment& segment, TopoMeshFac
   }
 }
 
-void MeshCurveTopology::findVertexIntersections() {
-  kr::map<TopoMeshVertex, Segment> first;
+// Of curves that have points at one vertex, or close to each other on an edge between two faces.
+void MeshCurveTopology::findCommonPoints() {
+  kr::map<TopoMeshVertex, Segment> firstAt;
+  kr::map<TopoMeshEdge, std::vector<std::pair<double, Segment>>> placesOn;  // and the way to them
   for (MeshCurveTopologyIterator it(m_curves); it.valid(); it.next()) {
     const Segment here = {&it.getCurve(), it.getIterator()};
-    const TopoMeshVertex vertex = here.start()->vertex();
-    if (!vertex) continue;
-    const auto [found, isNew] = first.insert(vertex, here);
-    if (isNew || found.value().start() == here.start()) continue;
-    for (const Segment& place : {found.value(), here}) {
-      if (!getIPoint(place.start())) {
-        ensureIPoint(place.start()).addCurve(*place.curve, place.position);
-      }
+    const TopoMeshPoint& point = *here.start();
+    if (point.type() == 0) {
+      const auto [found, isNew] = firstAt.insert(point.vertex(), here);
+      if (!isNew) joinPlaces(found.value(), here);
+    } else if (point.type() == 1) {
+      const TopoMeshEdge twin = point.edge().twin();
+      const TopoMeshEdge e = twin && twin < point.edge() ? twin : point.edge();
+      placesOn[e].emplace_back(distance(e.firstVertex().point(), point.position()), here);
     }
-    mergeIPoints(found.value().start(), here.start());
   }
+  for (auto& [e, places] : placesOn) {
+    std::ranges::stable_sort(places, {}, &std::pair<double, Segment>::first);
+    for (std::size_t i = 1; i < places.size(); ++i) {
+      const Segment &last = places[i - 1].second, &here = places[i].second;
+      if (isClose(last.start(), here.start(), m_tolerance)) joinPlaces(last, here);
+    }
+  }
+}
+
+void MeshCurveTopology::joinPlaces(const Segment& kept, const Segment& merged) {
+  if (kept.start() == merged.start()) return;
+  for (const Segment& place : {kept, merged}) {
+    if (!getIPoint(place.start())) {
+      ensureIPoint(place.start()).addCurve(*place.curve, place.position);
+    }
+  }
+  mergeIPoints(kept.start(), merged.start());
 }
 
 // The place of the point in the segment: an end that is close to it, else a new one.

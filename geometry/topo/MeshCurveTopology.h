@@ -92,7 +92,8 @@ class MeshCurveTopology {
   Point intersect(const Segment& a, const Segment& b) const;
   void findEdgeIntersections();
   void findEdgeIsectsOnFace(const Segment& segment, TopoMeshFace face);
-  void findVertexIntersections();
+  void findCommonPoints();
+  void joinPlaces(const Segment& kept, const Segment& merged);
   Position splitSegment(const Segment& segment, bool& inserted, const Point& point);
   bool splitSegment(const Segment& segment, Segments* segments, const Point& point);
   void makeIntersectionIPoint(Curve& curve, Position position, const Point& point);

@@ -264,6 +264,29 @@ TEST_F(MeshCutTest, CompactMesh) {
   }
 }
 
+TEST_F(MeshCutTest, ALineMayEndAtTheCornerOfAnother) {
+  const struct {
+    const char* where;
+    double x, y;
+  } cases[] = {{"on a diagonal", 2.5, 2.5},
+               {"on another edge", 2, 2.4},
+               {"on a vertex", 2, 2},
+               {"in a face", 2.3, 2.6}};
+  for (const auto& [where, x, y] : cases) {
+    std::deque<MeshCoord> bent = chain(0, 1.7, x, y);
+    const std::deque<MeshCoord> up = chain(x, y, 1.6, 4), end = chain(4, 0.6, x, y);
+    bent.insert(bent.end(), ++up.begin(), up.end());
+    for (const auto& lines : {std::deque{bent, end}, std::deque{end, bent}}) {
+      CompactMesh mesh = m_sheet;
+      EXPECT_TRUE(meshCut(mesh, m_adjacency, lines, kTol)) << where;
+      MeshAdjTris adjacency;
+      meshAdjTris(mesh, adjacency);
+      EXPECT_EQ(meshComponents(mesh, adjacency, nullptr), 3) << where;
+      EXPECT_NEAR(meshArea(mesh, MeshChannel::kVertices), 16, 1e-4) << where;
+    }
+  }
+}
+
 // The tip of a textured cone has a vertex and a triangle without area for each column.
 TEST_F(MeshCutTest, TrianglesWithoutAreaDontMatter) {
   constexpr int kColumns = 8;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "geometry/mesh/connectivity/MeshPlaces.h"
 #include "geometry/solve/ConjugateGradient.h"
 #include "geometry/solve/SparseFactor.h"
 #include "krGeom/CompactMesh.h"
@@ -8,7 +9,9 @@
 namespace krGeom {
 
 // Deforms a mesh smoothly: some vertices are moved by hand, the others follow the less the farther
-// away they are. Pieces without such a vertex, and vertices without triangles, stay.
+// away they are. Pieces without such a vertex, and vertices without triangles, stay. Where a
+// picture has a seam, all vertices at a place go together; of several that are moved by hand there,
+// the first one counts.
 //
 //   DeformDiffusion deform(mesh, adjacency, neighbours, false);
 //   deform.initialize(vertices);
@@ -36,9 +39,10 @@ class DeformDiffusion {
   CompactMesh& m_mesh;
   bool m_warmStart;
   Array<MeshVertex> m_restPositions;
-  SparseMatrix m_laplacian;
-  Array<int> m_fixed;
-  Remap m_freeIndex;  // -1 for a vertex whose displacement is not sought
+  MeshPlaces m_places;       // of the surface without seams
+  SparseMatrix m_laplacian;  // of these
+  Array<int> m_fixed;        // places; -1 for one that came before
+  Remap m_freeIndex;         // -1 for a place whose displacement is not sought
   SparseFactor m_factor;
   std::unique_ptr<ConjugateGradient> m_solver;  // without a factor
   NVector m_solutions[3];

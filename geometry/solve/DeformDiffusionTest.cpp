@@ -68,5 +68,39 @@ TEST_F(DeformDiffusionTest, FixedVerticesAnywhere) {
   EXPECT_EQ(m_mesh.getVertices()[40], rest);
 }
 
+// A tube whose picture goes once round, pressed in beside the seam and on it.
+TEST(DeformDiffusion, SeamsStayClosed) {
+  constexpr int n = 17;
+  CompactMesh tube = test::makeSheet(n);
+  tube.allocUVArray();
+  for (int v = 0; v < n * n; ++v) {
+    const double angle = 2 * M_PI * (v % n % (n - 1)) / (n - 1);
+    tube.getVertices()[v].set(5 * std::cos(angle), 5 * std::sin(angle), v / n);
+    tube.getUVs()[v] = {float(v % n), float(v / n)};
+  }
+  MeshAdjTris tris;
+  MeshAdjVertices neighbours;
+  meshAdjTris(tube, tris);
+  meshAdjVertices(tube, tris, neighbours);
+  const CompactMesh before = tube;
+  DeformDiffusion deform(tube, tris, neighbours, false);
+  const int middle = n / 2 * n;
+  const std::vector<int> pressed[] = {{middle + 1}, {middle}, {middle + n - 1, middle}};
+  for (const std::vector<int>& handles : pressed) {
+    Array<int> fixed;
+    Array<krLinear::Vector> displacements;
+    for (const int v : handles) fixed.append(v), displacements.append({-2, 0, 0});
+    for (int i = 0; i < n; ++i) {  // both ends stay
+      for (const int v : {i, n * n - 1 - i}) fixed.append(v), displacements.append({0, 0, 0});
+    }
+    EXPECT_TRUE(deform.initialize(fixed));
+    ASSERT_TRUE(deform.deform(displacements));
+    EXPECT_NEAR(tube.getVertices()[handles[0]].x, before.getVertices()[handles[0]].x - 2, 1e-5);
+    for (int row = 0; row < n; ++row) {
+      EXPECT_EQ(tube.getVertices()[row * n], tube.getVertices()[row * n + n - 1]);
+    }
+  }
+}
+
 }  // namespace
 }  // namespace krGeom

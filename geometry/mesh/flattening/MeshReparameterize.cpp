@@ -12,10 +12,12 @@
 
 #include "geometry/mesh/connectivity/MeshAdjacency.h"
 #include "geometry/mesh/connectivity/MeshComponents.h"
+#include "geometry/mesh/editing/MeshSplit.h"
 #include "geometry/mesh/elements/TriangleEdges.h"
 #include "geometry/mesh/flattening/CutSurface.h"
 #include "geometry/mesh/flattening/SurfaceRim.h"
 #include "geometry/mesh/repair/MeshCompact.h"
+#include "geometry/mesh/repair/MeshOrient.h"
 #include "geometry/plane/TriangulatePolygon.h"
 #include "geometry/solve/ConjugateGradient.h"
 #include "geometry/solve/SparseFactor.h"
@@ -196,30 +198,45 @@ bool reparameterizeMesh::flatten(krUtil::Progress& progress) {
 
 // Leaves the copy without channels, so that these keep no vertices apart.
 void reparameterizeMesh::prepareMesh(krUtil::Progress& progress, Remap& remap) {
-  const auto announce = [&] {
-    MeshModification modification(&m_copy, MeshModification::kContentChanged, nullptr);
-    m_copy.modified(modification);
-  };
   m_copy = m_mesh;
-  announce();
-  const int numBoundaries = m_keepsCompaction ? 0 : m_cache.getBoundaries(m_copy)->size();
   while (const MeshAttributes* channel = m_copy.getAttributes(1)) {
     m_copy.deleteAttributes(channel->getName());
   }
+  MeshModification modification(&m_copy, MeshModification::kContentChanged, nullptr);
+  m_copy.modified(modification);
+  const int numBoundaries = countBoundaries();
+  CompactMesh apart = m_copy;
   meshCompact(m_copy, progress, remap);
-  if (m_keepsCompaction) return;
-  const int numCompacted = m_cache.getBoundaries(m_copy)->size();
+  if (remap.getRangeSize() == remap.getDomainSize()) return;
+  const int numCompacted = countBoundaries();
   m_output.info("prepareMesh: numBoundaries o = %d, c = %d\n", numBoundaries, numCompacted);
-  if (numBoundaries == numCompacted) return;
+  const bool mustRevert = !m_keepsCompaction && numBoundaries != numCompacted;
+  if (!mustRevert && !(numBoundaries == 1 && unrollsBetterApart(apart, numCompacted))) return;
   m_output.info("prepareMesh: compacting changed topology, reverting\n");
-  m_copy = m_mesh;
-  announce();
+  meshSwap(m_copy, apart);
+  m_copy.modified(modification);
   remap.resize(m_copy.getNumVertices(), m_copy.getNumVertices());
   remap.setSequential();
 }
 
+// Whether a sheet with one boundary should stay as it is, although sides of it touch: a carton that
+// was folded up, or a band that was cut open and would become a ring.
+bool reparameterizeMesh::unrollsBetterApart(const CompactMesh& sheet, int numBoundariesJoined) {
+  constexpr double kRounding = 0.1;  // a single corner of a box lacks 1.6
+  constexpr double kBulging = 4;     // narrow bands with more would be stretched more than rings
+  const double curvature = curvatureInside(sheet, *m_cache.getBoundaries(sheet));
+  return curvature < (numBoundariesJoined > 1 ? kBulging : kRounding);
+}
+
+// Winds the copy's triangles alike before; -1 where that can't be done.
+int reparameterizeMesh::countBoundaries() {
+  const bool isOriented = meshMakeOriented(m_copy, *m_cache.getAdjTris(m_copy));
+  return isOriented ? m_cache.getBoundaries(m_copy)->size() : -1;
+}
+
 // Cuts the copy open if it has to be and may be.
 bool reparameterizeMesh::makeDisk(Boundaries& boundaries) {
+  if (countBoundaries() < 0) return false;
   const int genus = getMeshGenus(boundaries);
   m_output.info("- - - MeshReparameterize: genus = %d\n", genus);
   if (genus < 0) return false;
@@ -390,13 +407,22 @@ int reparameterizeMesh::buildFreeIndex(Array<int>& freeIndex, const int (&fixed)
 
 // Nothing is known of the surface inside a hole of a sheet. So the fill is soft, which lets curved
 // sheets keep their angles, and it does without slivers, which would be stiff all the same. Tubes
-// get what closes them in space.
+// get what closes them in space, but for triangles that the mesh has itself, as on a rough rim:
+// wound against each other, both would be pressed to a line.
 void reparameterizeMesh::fillHoles(const Boundaries& boundaries, int outer,
                                    const kr::vector<SurfaceRim>& sheetRims,
                                    const kr::vector<Point>& plane,
-                                   kr::vector<shapedTriangle>& holes) const {
+                                   kr::vector<shapedTriangle>& holes) {
   constexpr double kSoft = 0.1, kSliver = 0.03;
   const bool isSheet = !sheetRims.isEmpty();
+  const kr::Reference<MeshAdjTris> adjacency = m_cache.getAdjTris(m_copy);
+  const auto isThere = [&](const MeshTriangle& corners) {
+    const int* tris = adjacency->triIndices(corners[0]);
+    return std::any_of(tris, tris + adjacency->numTris(corners[0]), [&](int t) {
+      const MeshTriangle& other = m_copy.getTriangles()[t];
+      return cornerOf(other, corners[1]) >= 0 && cornerOf(other, corners[2]) >= 0;
+    });
+  };
   for (int i = 0; i < boundaries.size(); ++i) {
     if (i == outer) continue;
     kr::vector<Point> points;
@@ -414,7 +440,8 @@ void reparameterizeMesh::fillHoles(const Boundaries& boundaries, int outer,
         triangle.corners[k] = boundaries[i][at].from;
         triangle.shape[k] = points[at];
       }
-      if (!isSheet || heightOf(triangle) >= kSliver) holes.append(triangle);
+      if (isSheet ? heightOf(triangle) >= kSliver : !isThere(triangle.corners))
+        holes.append(triangle);
     }
   }
 }

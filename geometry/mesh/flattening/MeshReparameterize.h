@@ -36,8 +36,9 @@ class reparameterizeMesh {
   reparameterizeMesh(const reparameterizeMesh&) = delete;
   reparameterizeMesh& operator=(const reparameterizeMesh&) = delete;
 
-  // Vertices at the same place are merged for the computation. With false not if that would change
-  // the number of boundaries. At first true.
+  // Vertices at the same place are merged for the computation, but not those of a sheet that
+  // unrolls better as it is, such as a folded carton or a band that was cut open. With false also
+  // not if that would change the number of boundaries. At first true.
   void enableMeshCompact(bool enable) { m_keepsCompaction = enable; }
   // Allows meshes that are closed or have handles: they are cut open first, again only for the
   // computation. At first true.
@@ -56,6 +57,8 @@ class reparameterizeMesh {
   using Boundaries = kr::vector<Boundary>;
 
   void prepareMesh(krUtil::Progress& progress, Remap& remap);
+  bool unrollsBetterApart(const CompactMesh& sheet, int numBoundariesJoined);
+  int countBoundaries();
   bool makeDisk(Boundaries& boundaries);
   bool testDegenerate(int triangle, int a, int b, int c) const;
   int getMeshGenus(Boundaries& boundaries);
@@ -67,7 +70,7 @@ class reparameterizeMesh {
                         const int (&fixed)[2]) const;
   int buildFreeIndex(Array<int>& freeIndex, const int (&fixed)[2]);
   void fillHoles(const Boundaries& boundaries, int outer, const kr::vector<SurfaceRim>& sheetRims,
-                 const kr::vector<krLinear::Point>& plane, kr::vector<shapedTriangle>& holes) const;
+                 const kr::vector<krLinear::Point>& plane, kr::vector<shapedTriangle>& holes);
   void setupCG(SparseMatrix& a, NVector& b, const kr::vector<krLinear::Point>& plane,
                const Array<int>& freeIndex, const kr::vector<shapedTriangle>& holes,
                double leastHeight) const;

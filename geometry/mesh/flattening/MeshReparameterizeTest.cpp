@@ -122,15 +122,71 @@ TEST(MeshReparameterize, UnrollsSheetsWithHoles) {
   }
 }
 
-// Not pressed flat.
+// Not pressed flat. Those that were cut open are unrolled.
 TEST(MeshReparameterize, TubesBecomeRings) {
-  CompactMesh mesh = test::makeSheet(24);
-  for (int v = 0; v < 576; ++v) {
-    const double angle = 2 * M_PI * (v % 24 % 23) / 23;
-    mesh.getVertices()[v].set(std::cos(angle), v / 24 * 0.01, std::sin(angle));
+  for (const bool isCut : {false, true}) {
+    CompactMesh mesh = test::makeSheet(24);
+    for (int v = 0; v < 576; ++v) {
+      const double angle = 2 * M_PI * (v % 24 % 23) / 23;
+      mesh.getVertices()[v].set(std::cos(angle), v / 24 * 0.01, std::sin(angle));
+    }
+    if (!isCut) {
+      for (int& v : std::span(mesh.getTrianglesRaw(), 3 * mesh.getNumTriangles())) {
+        v -= v % 24 == 23 ? 23 : 0;
+      }
+    }
+    ASSERT_TRUE(reparameterizeMesh(mesh).flatten());
+    EXPECT_LT(findStretch(mesh), isCut ? 0.001 : 0.5);
   }
+}
+
+// The sides of a box that share only the bottom's corners, so that they touch all the way up.
+TEST(MeshReparameterize, UnfoldsCartons) {
+  const MeshVertex points[] = {{0, 0, 0}, {3, 0, 0}, {3, 2, 0}, {0, 2, 0}, {0, 0, 1}, {3, 0, 1},
+                               {3, 0, 1}, {3, 2, 1}, {3, 2, 1}, {0, 2, 1}, {0, 2, 1}, {0, 0, 1}};
+  const MeshTriangle triangles[] = {{0, 1, 2}, {0, 2, 3}, {1, 0, 4}, {1, 4, 5},  {2, 1, 6},
+                                    {2, 6, 7}, {3, 2, 8}, {3, 8, 9}, {0, 3, 10}, {0, 10, 11}};
+  CompactMesh carton(12, points, nullptr, nullptr, nullptr);
+  carton.copyTriangles(10, triangles);
+  for (const bool isCompacted : {true, false}) {
+    reparameterizeMesh flattening(carton);
+    flattening.enableMeshCompact(isCompacted);
+    ASSERT_TRUE(flattening.flatten());
+    EXPECT_LT(findStretch(carton), 1e-4);
+  }
+}
+
+TEST(MeshReparameterize, WindingDoesNotMatter) {
+  CompactMesh mesh = test::makeSheet(9);
+  for (int t = 0; t < mesh.getNumTriangles(); ++t) {
+    if (t / 16 % 3 == 1) std::swap(mesh.getTriangles()[t][0], mesh.getTriangles()[t][1]);
+  }
+  const MeshTriangle first = mesh.getTriangles()[16];
   ASSERT_TRUE(reparameterizeMesh(mesh).flatten());
-  EXPECT_LT(findStretch(mesh), 0.5);
+  EXPECT_LT(findStretch(mesh), 1e-4);
+  EXPECT_TRUE(std::ranges::equal(mesh.getTriangles()[16].vertices, first.vertices));
+}
+
+// The side of a ring that is seen from above, a little aslant: its inner rim is steep and rough.
+TEST(MeshReparameterize, NoTriangleOfACurvedRingBecomesALine) {
+  for (const double tilt : {0.0, 0.3, 0.6}) {
+    CompactMesh mesh = makeTorus(24);
+    const krLinear::Vector eye(std::sin(tilt), 0, std::cos(tilt));
+    Array<MeshTriangle> seen;
+    for (int t = 0; t < mesh.getNumTriangles(); ++t) {
+      const auto [a, b, c] = mesh.getTriangles()[t].vertices;
+      const krLinear::Point p = mesh.getVertices()[a].asPoint();
+      if (cross(mesh.getVertices()[b].asPoint() - p, mesh.getVertices()[c].asPoint() - p) * eye > 0)
+        seen.append(mesh.getTriangles()[t]);
+    }
+    mesh.copyTriangles(seen.size(), seen.data());
+    ASSERT_TRUE(reparameterizeMesh(mesh).flatten());
+    for (const MeshTriangle& t : seen) {
+      const MeshUV p = mesh.getUVs()[t[0]], q = mesh.getUVs()[t[1]], r = mesh.getUVs()[t[2]];
+      const double area = (q.u - p.u) * (r.v - p.v) - (r.u - p.u) * (q.v - p.v);
+      EXPECT_GT(std::abs(area), 1e-5) << tilt;
+    }
+  }
 }
 
 TEST(MeshReparameterize, CutsClosedSurfaces) {

@@ -1,5 +1,6 @@
 #include "geometry/mesh/flattening/SurfaceRim.h"
 
+#include <algorithm>
 #include <cmath>
 #include <numbers>
 
@@ -68,6 +69,25 @@ kr::vector<Point> SurfaceRim::unrollHole() const {
     way += m_vertices[i].length / m_length;
   }
   return points;
+}
+
+double curvatureInside(const CompactMesh& mesh, const MeshBoundaries& boundaries) {
+  Array<double> angles(mesh.getNumVertices());
+  const auto at = [&](int v) { return mesh.getVertices()[v].asPoint(); };
+  for (int t = 0; t < mesh.getNumTriangles(); ++t) {
+    const MeshTriangle& corners = mesh.getTriangles()[t];
+    for (int i = 0; i < 3; ++i) {
+      const Point p = at(corners[i]);
+      angles[corners[i]] +=
+          angleBetween(at(corners[nextCorner(i)]) - p, at(corners[previousCorner(i)]) - p);
+    }
+  }
+  for (int b = 0; b < boundaries.size(); ++b) {
+    std::for_each(boundaries.getStart(b), boundaries.getEnd(b), [&](int v) { angles[v] = 0; });
+  }
+  double missing = 0;
+  for (const double angle : angles) missing += angle > 0 ? std::abs(2 * pi - angle) : 0;
+  return missing;
 }
 
 }  // namespace krGeom

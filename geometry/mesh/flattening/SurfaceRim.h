@@ -33,4 +33,8 @@ class SurfaceRim {
   double m_turn = 0, m_length = 0;
 };
 
+// By how much the angles around the vertices inside miss a full turn, summed up in radians. 0 for a
+// sheet that is only bent, so that it can be unrolled without any stretch.
+double curvatureInside(const CompactMesh& mesh, const MeshBoundaries& boundaries);
+
 }  // namespace krGeom

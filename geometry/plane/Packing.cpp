@@ -1,6 +1,7 @@
 #include "geometry/plane/Packing.h"
 
 #include <algorithm>
+#include <cfloat>
 #include <cmath>
 
 #include "krGeom/Entity.h"
@@ -90,13 +91,18 @@ void pack(kr::vector<Range2d>& items, int steps) {
     order.append(i);
     longest = std::max(longest, longerSide(items[i]));
   }
-  if (steps <= 0 || longest == 0) return;
+  if (steps <= 0 || longest < DBL_MIN) return;
   krUtil::smpSort(order.begin(), order.end(), [&](int a, int b) {
     const double sizeA = longerSide(items[a]), sizeB = longerSide(items[b]);
     return sizeA != sizeB ? sizeA > sizeB : a < b;
   });
+  // Small ones are enlarged first: they would fit at once and leave the square nearly empty.
+  const double enlarging = std::max(1.0, 1 / longest);
   kr::vector<Range2d> work;
-  for (const int i : order) work.append(items[i]);
+  for (const int i : order) {
+    const Point2 size = items[i].size();
+    work.append({{0, 0}, {size.x * enlarging, size.y * enlarging}});
+  }
 
   // Very many steps would round to a factor of 1 and no progress.
   const float factor = std::min(std::pow(0.499f, 1.f / steps), 0.9999f);

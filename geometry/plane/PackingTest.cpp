@@ -60,6 +60,16 @@ TEST(Packing, ShrinksUntilAllFit) {
   EXPECT_GT(covered, 0.7);
 }
 
+// Also those of a product in metres.
+TEST(Packing, SmallItemsFillTheSquare) {
+  for (const double size : {0.01, 1e-6}) {
+    Items squares(100, item(size, size));
+    pack(squares, 20);
+    expectApart(squares);
+    EXPECT_GT(100 * squares[0].area(), 0.9);
+  }
+}
+
 TEST(Packing, ItemsWithoutSize) {
   Items odd{item(1, 1), item(INFINITY, 1), Range2d(), item(0, 0), item(1, NAN), item(.5, .5)};
   pack(odd, 2000000000);

@@ -191,9 +191,9 @@ std::vector<bool> turnNormals(const Patches& patches, const std::vector<float>& 
 
 bool isOtherSideSeen(const Piece& piece) {
   const auto& [own, other] = piece.views;
-  if (piece.isClosed) return piece.side < 0;
   const bool isInside = std::max(own.sky, other.sky) < kNoSky;  // of a closed room, say
-  return isInside ? other.light > kMuchMore * own.light : other.sky > kMuchMore * own.sky;
+  if (isInside) return other.light > kMuchMore * own.light;
+  return piece.isClosed ? piece.side < 0 : other.sky > kMuchMore * own.sky;
 }
 
 Body bodyOf(const CompactMesh& mesh, const Piece& piece) {
@@ -322,7 +322,7 @@ std::vector<bool> turnToSky(const Options& options, const Octree& octree, const 
   }
   std::vector<Body> own;
   for (const Piece& piece : pieces) own.push_back(bodyOf(*part, piece));
-  if (bodies.size() == 1) areInwards = areInsideOut(own);
+  if (bodies.size() == 1) areInwards = false;  // its pieces can't tell: linings outvote their house
 
   // What is inside out is turned over first. Solid walls tell that themselves, also of a house.
   const Body walls = wallsOf(*part, pieces, own);

@@ -54,10 +54,10 @@ std::optional<Factor> multiply(const Factor& a, const Factor& b, bool divide) {
 
 class Reader {
  public:
-  // Some quotients are units by themselves, so that "m/s^2" begins with one. Taken apart, they bind
-  // like others.
-  Reader(const NumberStyle& style, const Dimensions& dimensions, bool takesQuotientsApart)
-      : m_style(style), m_dimensions(dimensions), m_takesQuotientsApart(takesQuotientsApart) {}
+  // Some quotients and products are units by themselves, so that "m/s^2" and "N·mm" begin with one.
+  // Taken apart, they bind like others.
+  Reader(const NumberStyle& style, const Dimensions& dimensions, bool takesUnitsApart)
+      : m_style(style), m_dimensions(dimensions), m_takesUnitsApart(takesUnitsApart) {}
 
   ErrorCode read(const char16_t* text, int unitOfNumbers, double& base);
 
@@ -94,7 +94,7 @@ class Reader {
 
   const NumberStyle& m_style;
   const Dimensions& m_dimensions;
-  const bool m_takesQuotientsApart;
+  const bool m_takesUnitsApart;
   Token m_tokens[kMostTokens + 2];
   int m_count = 0;
   int m_unitCount = 0;
@@ -112,8 +112,8 @@ bool Reader::split(const char16_t* text) {
       continue;
     }
     int most = INT_MAX;
-    if (m_takesQuotientsApart)
-      for (most = 1; text[most] && text[most] != u'/';) ++most;
+    if (m_takesUnitsApart)
+      for (most = 1; text[most] && text[most] != u'/' && text[most] != u'·';) ++most;
     const Spelling spelling = UnitDatabase::longestSpelling(text, most);
     if (!spelling.length) return false;
     add(spelling);
@@ -314,9 +314,9 @@ std::optional<double> Reader::readFraction() {
 ErrorCode readQuantity(const char16_t* text, const NumberStyle& style, const Dimensions& dimensions,
                        int unitOfNumbers, double& base) {
   ErrorCode result = ErrorCode::ParseFailed;
-  for (const bool takesQuotientsApart : {false, true})
+  for (const bool takesUnitsApart : {false, true})
     if (result == ErrorCode::ParseFailed)
-      result = Reader(style, dimensions, takesQuotientsApart).read(text, unitOfNumbers, base);
+      result = Reader(style, dimensions, takesUnitsApart).read(text, unitOfNumbers, base);
   return result;
 }
 

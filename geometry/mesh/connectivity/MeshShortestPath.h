@@ -3,7 +3,9 @@
 #include "krGeom/CompactMesh.h"
 #include "krGeom/adjacency.h"
 
-// Ways along the edges of a mesh.
+// Ways along the edges of a mesh. They end at a seam, where a picture or the normals change and
+// vertices are doubled: to pass it, ask for the ways of meshJoinPlaces(mesh, places) from places(v)
+// on, where places is MeshSeams(mesh).join().
 namespace krGeom {
 
 // For each vertex the length of the shortest way from the source and the vertex before it on that

@@ -150,11 +150,13 @@ void meshCurvature(const CompactMesh& mesh, const MeshAdjTris& adjacency,
   debugChannel().print("meshCurvature:  vertices %d  triangles %d\n", n, mesh.getNumTriangles());
   krOS::StopWatch watch;
   watch.start();
+  krLinear::AffineMatrixFlt turned = transform;
+  std::fill_n(turned.data() + 9, 3, 0.f);  // far away, floats would lose the shape
   PointMesh moved;
   const PointMesh* points = &mesh;
-  if (!krLinear::equivalent(transform, krLinear::AffineMatrixFlt(), krLinear::epsilonTolFlt)) {
+  if (!krLinear::equivalent(turned, krLinear::AffineMatrixFlt(), krLinear::epsilonTolFlt)) {
     moved = PointMesh(n, mesh.getVertices(), mesh.getNormals(), nullptr, nullptr);
-    meshTransform(moved, transform);
+    meshTransform(moved, turned);
     points = &moved;
   }
   const Curvature curvature(mesh, points->getVertices(), points->getNormals(),

@@ -36,7 +36,8 @@ TEST(MeshCurvature, Sphere) {
                {kMinPrincipalCurvature, 1, 0.5},
                {kMaxPrincipalCurvature, 1, 0.5}};
   krLinear::AffineMatrixFlt twice;
-  twice.scale(-2, 2, 2);  // a mirrored part bends as it did
+  twice.scale(-2, 2, 2);  // a mirrored part bends as it did, wherever it is
+  twice(3, 0) = 2e5f;
   for (const auto& c : cases) {
     for (const float value : curvature(sphere, c.kind)) EXPECT_NEAR(value, c.value, 0.2);
     for (const float value : curvature(sphere, c.kind, twice)) {

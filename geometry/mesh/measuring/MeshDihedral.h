@@ -4,7 +4,9 @@
 #include "krGeom/CompactMesh.h"
 #include "krGeom/adjacency.h"
 
-// The folds between triangles with a common edge. Triangles without area have none.
+// The folds between triangles with a common edge. Triangles without area have none, nor have those
+// on both sides of a seam, where a picture or the normals change and vertices are doubled: to find
+// these too, ask for the folds of meshJoinPlaces(mesh, MeshSeams(mesh).join()).
 namespace krGeom {
 
 struct MeshDihedralAnglesResult {

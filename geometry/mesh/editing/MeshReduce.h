@@ -16,8 +16,9 @@ namespace krGeom {
 
 // Goes on until this fraction of the vertices is left or next to none can go any more, whatever
 // that does to the shape. Those on a boundary count, but stay: a mesh with many of them loses its
-// middle. meshReduceWithTolerance is the safe one. Poles and corners where seams meet stay, too,
-// but take nothing from the rest: of that the same fraction is left, so more vertices may be.
+// middle. So do vertices without triangles: take them out before. meshReduceWithTolerance is the
+// safe one. Poles and corners where seams meet stay, too, but take nothing from the rest: of that
+// the same fraction is left, so more vertices may be.
 void meshReduceToFraction(CompactMesh& mesh, double fraction, krUtil::Progress& progress,
                           kr::vector<krLinear::Point>& removed);
 
@@ -25,8 +26,9 @@ void meshReduceToFraction(CompactMesh& mesh, double fraction, krUtil::Progress& 
 // as close to the planes of those that were there; beside sharp edges also to the surface itself,
 // so that openings in thin plates stay open. Between these places small steps can add up, where few
 // vertices go most of all: there the surfaces may lie one and a half tolerances apart. Pictures
-// slide by three tolerances at most. Returns the largest distance from such a place to the mesh,
-// not that from the mesh to the old surface.
+// slide by three tolerances at most. Only texture coordinates count as such: vertices go whatever
+// their colours and normals are. Returns the largest distance from such a place to the mesh, not
+// that from the mesh to the old surface.
 double meshReduceWithTolerance(CompactMesh& mesh, double tolerance, krUtil::Progress& progress,
                                kr::vector<krLinear::Point>& removed);
 

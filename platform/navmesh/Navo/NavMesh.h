@@ -20,7 +20,8 @@ struct IVisualGeometry {
 };
 
 // The surface on which the middle of a walker may be. Without a successful build there is none.
-// One thread at a time, also for the queries.
+// Close to walls it ends a little before him: there he counts as on it all the same. One thread at
+// a time, also for the queries.
 class NavMesh {
  public:
   explicit NavMesh(CoordSystem coordinates);

@@ -16,9 +16,10 @@ using krLinear::Vector;
 
 // All in metres.
 constexpr double kSidewaysSlack = 0.01;  // the last move may have ended a little beyond an edge
-constexpr double kHair = 0.001;          // more than floats are off within kFarthest
-constexpr double kShortPiece = 0.02;     // longer than the slack, shorter than any gap
-constexpr double kLongPiece = 1;         // crosses far fewer polygons than the next line allows
+constexpr double kBesideWalls = 0.3;  // what the raster keeps free there beyond the walker's radius
+constexpr double kHair = 0.001;       // more than floats are off within kFarthest
+constexpr double kShortPiece = 0.02;  // longer than the slack, shorter than any gap
+constexpr double kLongPiece = 1;      // crosses far fewer polygons than the next line allows
 constexpr int kMostCrossed = 128;
 
 // Who comes nearer to an edge by less than this share of his way walks alongside it.
@@ -31,9 +32,17 @@ struct Spot {
   PointFlt point;
 };
 
-// Of the spots that lie at most `slack` to the side of a point, the one nearest in height.
+// Of the spots that lie at most `slack` to the side of a point, and as the tolerance allows above
+// or below it, the nearest one.
 class SpotFinder : public dtPolyQuery {
  public:
+  // Where a walker stands. Only who is on no surface may be beside one.
+  static std::optional<Spot> findStart(const dtNavMeshQuery& query, const Point& point,
+                                       double tolerance) {
+    const auto spot = find(query, point, kSidewaysSlack, tolerance);
+    return spot ? spot : find(query, point, kBesideWalls, tolerance);
+  }
+
   static std::optional<Spot> find(const dtNavMeshQuery& query, const Point& point, double slack,
                                   double tolerance) {
     if (!(point.asVector().length() < 2 * kFarthest)) return std::nullopt;
@@ -47,7 +56,7 @@ class SpotFinder : public dtPolyQuery {
 
  private:
   SpotFinder(const dtNavMeshQuery& query, const PointFlt& point, double slack, double tolerance)
-      : m_query(query), m_point(point), m_slack(slack), m_gap(tolerance) {}
+      : m_query(query), m_point(point), m_slack(slack), m_tolerance(tolerance) {}
 
   void process(const dtMeshTile*, dtPoly**, dtPolyRef* polygons, int count) override {
     for (int i = 0; i < count; ++i) {
@@ -55,16 +64,17 @@ class SpotFinder : public dtPolyQuery {
       bool isAbove = false;
       m_query.closestPointOnPoly(polygons[i], &m_point.x, &nearest.x, &isAbove);
       const double gap = std::abs(nearest.y - m_point.y);
-      if (gap > m_gap || !(isAbove || groundLength(nearest - m_point) <= m_slack)) continue;
-      m_gap = gap;
+      const double aside = isAbove ? 0 : groundLength(nearest - m_point);
+      if (gap > m_tolerance || aside > m_slack || gap + aside > m_distance) continue;
+      m_distance = gap + aside;
       m_best = {polygons[i], nearest};
     }
   }
 
   const dtNavMeshQuery& m_query;
   const PointFlt m_point;
-  const double m_slack;
-  double m_gap;
+  const double m_slack, m_tolerance;
+  double m_distance = HUGE_VAL;
   std::optional<Spot> m_best;
 };
 
@@ -72,9 +82,13 @@ class SpotFinder : public dtPolyQuery {
 class StraightMove {
  public:
   // `margin`: how much further the walker must stay from the edges than the mesh provides for.
-  StraightMove(const dtNavMeshQuery& query, const Point& from, const Vector& direction,
-               const Spot& start, double margin)
-      : m_query(query), m_from(from), m_direction(direction), m_spot(start), m_margin(margin) {}
+  StraightMove(const dtNavMeshQuery& query, const Vector& direction, const Spot& start,
+               double margin)
+      : m_query(query),
+        m_from(start.point),
+        m_direction(direction),
+        m_spot(start),
+        m_margin(margin) {}
 
   double advance(double length) {
     while (m_done < length) {
@@ -150,7 +164,7 @@ class StraightMove {
 std::optional<double> NavMesh::distanceToSurface(const Point& point, double tolerance) const {
   if (!m_query) return std::nullopt;
   const Point at = m_coordinates.toMesh(point);
-  const auto spot = SpotFinder::find(*m_query, at, kSidewaysSlack, tolerance);
+  const auto spot = SpotFinder::findStart(*m_query, at, tolerance);
   return spot ? std::optional(std::abs(spot->point.y - at.y)) : std::nullopt;
 }
 
@@ -159,15 +173,13 @@ Point NavMesh::moveStraight(const Point& from, const Point& to, double radius,
   const Point start = m_coordinates.toMesh(from);
   const Vector way = m_coordinates.toMesh(to) - start;
   const double length = groundLength(way);
-  const auto spot =
-      m_query ? SpotFinder::find(*m_query, start, kSidewaysSlack, tolerance) : std::nullopt;
+  const auto spot = m_query ? SpotFinder::findStart(*m_query, start, tolerance) : std::nullopt;
   if (!spot || length == 0) return to;
   if (!std::isfinite(length)) return from;
 
   const double margin = std::max(0.0, radius - m_header.entityRadius);
   const double reached =
-      StraightMove(*m_query, start, Vector(way.x, 0, way.z) / length, *spot, margin)
-          .advance(length);
+      StraightMove(*m_query, Vector(way.x, 0, way.z) / length, *spot, margin).advance(length);
   return reached == length ? to : from + (to - from) * (reached / length);
 }
 

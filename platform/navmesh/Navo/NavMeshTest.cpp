@@ -149,6 +149,25 @@ TEST_F(NavMeshTest, RaysThroughCornersAndAlongEdgesGetOn) {
   }
 }
 
+// As close as his radius allows, where the surface has ended already.
+TEST_F(NavMeshTest, WhoBeginsBesideAWallIsHeldByIt) {
+  for (const double angle : {0.0, 0.3, 0.8}) {
+    m_scene = {};
+    addFloor();
+    const Vector along(std::cos(angle), std::sin(angle), 0), away(-along.y, along.x, 0);
+    m_scene.addRectangle(PointFlt(Point() - along * 8), krLinear::VectorFlt(along * 16), {0, 0, 3});
+    ASSERT_EQ(build(), kSuccess);
+    for (const double side : {-1.0, 1.0})
+      for (int i = 0; i < 100; ++i) {
+        const Vector out = away * side;
+        const Point from = Point() + along * (i * 0.08 - 4) + out * (0.21 + i % 10 * 0.03);
+        EXPECT_TRUE(m_mesh.distanceToSurface(from, kTolerance));
+        EXPECT_GT((move(from, from - out * 3) - Point()) * out, 0.15) << angle << ' ' << i;
+        EXPECT_EQ(move(from, from + out * 3), from + out * 3) << angle << ' ' << i;
+      }
+  }
+}
+
 TEST_F(NavMeshTest, AWiderWalkerStopsEarlierButCanBackAway) {
   addFloor();
   m_scene.addBox({2, -12, 0}, {1, 24, 3});

@@ -96,16 +96,7 @@ kr::vector<int> cornersOfTriangles(const kr::vector<TopoMeshVertex>& ring,
   for (int i = 2; i < n - 1 && isFree; ++i) {
     isFree = !isJoined(ring[first], ring[(first + i) % n], diagonals);
   }
-  if (!isFree) {
-    BitVector joined = findJoined(ring, diagonals);
-    constexpr int kTries = 10;  // one does in 98 of 100 cases, six have been the most
-    for (int i = 0; i < kTries; ++i) {
-      corners.clear();
-      triangulatePolygon(points, corners, &joined);
-      if (!forbidDoubles(ring, corners, joined)) break;
-    }
-    return corners;
-  }
+  if (!isFree) return triangulateRing(ring, diagonals, nullptr);
   for (int i = 2; i < n; ++i) {
     for (const int corner : {first, (first + i - 1) % n, (first + i) % n}) corners.append(corner);
   }
@@ -113,6 +104,21 @@ kr::vector<int> cornersOfTriangles(const kr::vector<TopoMeshVertex>& ring,
 }
 
 }  // namespace
+
+kr::vector<int> triangulateRing(const kr::vector<TopoMeshVertex>& ring,
+                                const FaceDiagonals* diagonals, krUtil::Progress* progress) {
+  kr::vector<krLinear::Point> points;
+  points.reserve(ring.size());
+  for (const TopoMeshVertex v : ring) points.append(v.point());
+  BitVector joined = findJoined(ring, diagonals);
+  kr::vector<int> corners;
+  constexpr int kTries = 10;  // one does in 98 of 100 cases, six have been the most
+  for (int i = 0; i < kTries; ++i) {
+    if (!triangulatePolygon(points, corners, &joined, progress)) return {};
+    if (!forbidDoubles(ring, corners, joined)) break;
+  }
+  return corners;
+}
 
 kr::vector<int> splitFace(const kr::vector<TopoMeshVertex>& ring, FaceDiagonals* diagonals) {
   const kr::vector<int> corners = cornersOfTriangles(ring, diagonals);

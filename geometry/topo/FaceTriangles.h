@@ -4,6 +4,10 @@
 #include "kr/unordered_map.h"
 #include "krGeom/TopoMesh.h"
 
+namespace krUtil {
+class Progress;
+}
+
 namespace krGeom {
 
 // For each vertex the other ends of the diagonals along which faces have been split.
@@ -15,6 +19,11 @@ using FaceDiagonals = kr::unordered_map<TopoMeshVertex, kr::vector<TopoMeshVerte
 // without a choice. So are those of other faces, if they are given; then the new ones are added.
 kr::vector<int> splitFace(const kr::vector<TopoMeshVertex>& ring,
                           FaceDiagonals* diagonals = nullptr);
+
+// The same for a ring that may pass vertices twice, always with as few folds as possible. Empty
+// when the progress was cancelled.
+kr::vector<int> triangulateRing(const kr::vector<TopoMeshVertex>& ring,
+                                const FaceDiagonals* diagonals, krUtil::Progress* progress);
 
 // Visits the triangles of a face with their corners, in the face's winding.
 template <class Visit>

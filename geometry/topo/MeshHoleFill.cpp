@@ -15,9 +15,10 @@
 #include "geometry/mesh/connectivity/MeshPlaces.h"
 #include "geometry/mesh/editing/MeshSplit.h"
 #include "geometry/mesh/queries/MeshSelect.h"
-#include "geometry/plane/TriangulatePolygon.h"
 #include "geometry/solve/SparseFactor.h"
+#include "geometry/topo/FaceTriangles.h"
 #include "geometry/topo/HolePictures.h"
+#include "geometry/topo/HoleRings.h"
 #include "geometry/topo/MeshEdgeSwapper.h"
 #include "geometry/topo/MeshModifyRep.h"
 #include "krLinear/Range.h"
@@ -46,7 +47,6 @@ class HoleFiller {
   bool prepareLoop(Loop& loop);
   bool isClosed(TopoMeshVertex a, TopoMeshVertex b) const;
   bool isThere(TopoMeshVertex a, TopoMeshVertex b) const;
-  BitVector findForbidden(const Loop& loop) const;
   bool addTriangles(const Loop& loop, const kr::vector<int>& corners);
   void linkTwin(TopoMeshEdge e);
 
@@ -94,14 +94,10 @@ bool HoleFiller::fill(Loop loop, krUtil::Progress& progress) {
     if (isClosed(loop[i], loop[(i + 1) % loop.size()])) return false;
   }
 
-  kr::vector<krLinear::Point> ring;
-  for (const TopoMeshVertex v : loop) ring.append(v.point());
-  const BitVector forbidden = findForbidden(loop);
   krUtil::Progress triangulation;
   progress.subPhase(triangulationShare, triangulation);
-  kr::vector<int> corners;
-  if (!triangulatePolygon(ring, corners, &forbidden, &triangulation)) return false;
-  if (progress.cancelled() || !addTriangles(loop, corners)) return false;
+  const kr::vector<int> corners = triangulateRing(loop, nullptr, &triangulation);
+  if (corners.isEmpty() || progress.cancelled() || !addTriangles(loop, corners)) return false;
   triangulation.set(1);
   if (m_quality == kTriangulated) return true;
 
@@ -193,30 +189,18 @@ bool HoleFiller::isThere(TopoMeshVertex a, TopoMeshVertex b) const {
   return false;
 }
 
-// Sides that triangles must not have because an edge with two faces joins these corners already.
-BitVector HoleFiller::findForbidden(const Loop& loop) const {
-  const int n = loop.size();
-  kr::unordered_map<TopoMeshVertex, int> places;
-  for (int i = 0; i < n; ++i) places[loop[i]] = i;
-  BitVector forbidden(n * n);
-  for (int i = 0; i < n; ++i) {
-    for (TopoMeshEdgeVertexIterator it(loop[i]); it.valid(); it.next()) {
-      const TopoMeshEdge e = it.edge();
-      if (!e.twin() || m_dropped.contains(e.face()) || m_dropped.contains(e.twin().face()))
-        continue;
-      const auto other = places.find(e.secondVertex());
-      if (other != places.end()) forbidden.setBit(i * n + other.value());
-    }
-  }
-  return forbidden;
-}
-
 // The loop runs with the faces around the hole, so the triangles run against it.
 bool HoleFiller::addTriangles(const Loop& loop, const kr::vector<int>& corners) {
+  std::vector<std::pair<TopoMeshVertex, TopoMeshVertex>> sides;
   for (int i = 0; i < corners.size(); i += 3) {
     const TopoMeshVertex a = loop[corners[i]], b = loop[corners[i + 1]], c = loop[corners[i + 2]];
-    if (isThere(b, a) || isThere(a, c) || isThere(c, b)) return false;
+    for (const auto& side : {std::pair(b, a), std::pair(a, c), std::pair(c, b)}) {
+      if (side.first == side.second || isThere(side.first, side.second)) return false;
+      sides.push_back(side);
+    }
   }
+  std::ranges::sort(sides);
+  if (std::ranges::adjacent_find(sides) != sides.end()) return false;
   for (const TopoMeshVertex v : m_droppedCorners) {
     m_region.removeVertex(v);
     m_mesh.deleteVertex(v);
@@ -440,12 +424,11 @@ int fillLoops(CompactMesh& mesh, const MeshAdjTris& adjacency, const MeshAdjVert
               const MeshBoundaries& boundaries, const kr::list<int>& loops, HoleQuality quality,
               krUtil::Progress& progress, Movement& movement) {
   BitVector vertices(mesh.getNumVertices()), triangles(mesh.getNumTriangles());
+  const kr::vector<kr::vector<int>> rings = findHoleRings(mesh, adjacency, boundaries, loops);
   double totalLength = 0;
-  const auto isLoop = [&](int loop) { return loop >= 0 && loop < boundaries.size(); };
-  for (const int loop : loops) {
-    if (!isLoop(loop)) continue;
-    forEachEdge(boundaries, loop, [&](int v, int) { vertices.setBit(v); });
-    totalLength += boundaries.getLength(loop);
+  for (const kr::vector<int>& ring : rings) {
+    for (const int v : ring) vertices.setBit(v);
+    totalLength += ring.size();
   }
   MeshSelect(mesh, adjacency, triangles, vertices).selectRegionFromVertices();
   MeshModifyRep region(mesh, triangles, vertices, adjacency);
@@ -453,17 +436,14 @@ int fillLoops(CompactMesh& mesh, const MeshAdjTris& adjacency, const MeshAdjVert
   HoleFiller filler(topoMesh, region, neighbours, quality);
 
   int numFilled = 0, number = 0;
-  for (const int loop : loops) {
+  for (const kr::vector<int>& ring : rings) {
     krString::CString caption;
-    caption.format("Filling hole %d of %d", ++number, loops.size());
+    caption.format("Filling hole %d of %d", ++number, rings.size());
     progress.setCaption(caption.asChar());
-    if (!isLoop(loop)) continue;
     krUtil::Progress holeProgress;
-    progress.subPhase(boundaries.getLength(loop) / totalLength, holeProgress);
+    progress.subPhase(ring.size() / totalLength, holeProgress);
     Loop hole;
-    for (const int* v = boundaries.getStart(loop); v != boundaries.getEnd(loop); ++v) {
-      hole.append(region.getTopoMeshVertex(*v));
-    }
+    for (const int v : ring) hole.append(region.getTopoMeshVertex(v));
     if (filler.fill(hole, holeProgress)) ++numFilled;
     if (progress.cancelled()) return 0;
   }

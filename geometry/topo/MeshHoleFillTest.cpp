@@ -1,9 +1,12 @@
 #include <gtest/gtest.h>
 
+#include <random>
+
 #include "geometry/mesh/TestMeshes.h"
 #include "geometry/mesh/connectivity/MeshAdjacency.h"
 #include "geometry/mesh/connectivity/MeshBoundary.h"
 #include "geometry/mesh/connectivity/MeshPlaces.h"
+#include "geometry/mesh/measuring/MeshMeasures.h"
 #include "geometry/topo/MeshHoleFill.h"
 #include "krUtil/Progress.h"
 
@@ -187,6 +190,67 @@ TEST_F(MeshHoleFillTest, LeavesAHoleThatNeedsAnExistingEdge) {
     EXPECT_EQ(fill(kTriangulated, {top}), numTriangles == 4);
     EXPECT_EQ(m_mesh.getNumTriangles(), numTriangles == 4 ? 6 : 8);
   }
+}
+
+// Of a scan any triangles are missing, so that others hang in the holes by their corners.
+TEST_F(MeshHoleFillTest, WhatHangsInAHoleBecomesPartOfIt) {
+  constexpr int n = 21;
+  std::mt19937 random(1);
+  for (int round = 0; round < 20; ++round) {
+    m_mesh = test::makeSheet(n);
+    for (int v = 0; v < n * n; ++v) m_mesh.getVertices()[v].z = 0.1f * float(random() % 100) / 100;
+    const int numTriangles = m_mesh.getNumTriangles();
+    deleteTriangles([&](const krLinear::Vector& at) {
+      return std::min(at.x, at.y) > 1 && std::max(at.x, at.y) < n - 2 && random() % 5 == 0;
+    });
+    int outer = 0;
+    for (int b = 0; b < m_boundaries.size(); ++b) {
+      if (m_boundaries.getLength(b) > m_boundaries.getLength(outer)) outer = b;
+    }
+    kr::list<int> holes;
+    for (int b = 0; b < m_boundaries.size(); ++b) {
+      if (b != outer) holes.append(b);
+    }
+    EXPECT_GT(fill(kTriangulated, holes), 0);
+    compute();
+    EXPECT_EQ(m_boundaries.size(), 1) << round;
+    EXPECT_EQ(m_mesh.getNumTriangles(), numTriangles) << round;
+    for (int t = 0; t < m_mesh.getNumTriangles(); ++t) {
+      const auto [a, b, c] = m_mesh.getTriangles()[t].vertices;
+      const krLinear::Point p = m_mesh.getVertices()[a].asPoint();
+      const auto area =
+          cross(m_mesh.getVertices()[b].asPoint() - p, m_mesh.getVertices()[c].asPoint() - p);
+      EXPECT_GT(area.z, 0) << round;
+    }
+  }
+}
+
+// Two open boxes that meet at a corner of their rims.
+TEST_F(MeshHoleFillTest, BodiesThatTouchGetLidsOfTheirOwn) {
+  const CompactMesh box = test::makeBox({2, 2, 2});
+  const int n = box.getNumVertices(), numTriangles = box.getNumTriangles();
+  m_mesh = box;
+  m_mesh.resizeVertexArray(2 * n);
+  m_mesh.resizeTriangleArray(2 * numTriangles);
+  const auto find = [&](const MeshVertex& place) {
+    return int(std::find(box.getVertices(), box.getVertices() + n, place) - box.getVertices());
+  };
+  for (int v = 0; v < n; ++v) {
+    const MeshVertex& p = box.getVertices()[v];
+    m_mesh.getVertices()[n + v] = {p.x + 2, p.y + 2, p.z};
+  }
+  for (int t = 0; t < numTriangles; ++t) {
+    for (int i = 0; i < 3; ++i) {
+      const int v = box.getTriangles()[t][i];
+      m_mesh.getTriangles()[numTriangles + t][i] = v == find({0, 0, 2}) ? find({2, 2, 2}) : n + v;
+    }
+  }
+  deleteTriangles([](const krLinear::Vector& at) { return at.z > 1.99; });
+  ASSERT_EQ(m_boundaries.size(), 2);
+  EXPECT_GT(fill(kTriangulated, {0, 1}), 0);
+  compute();
+  EXPECT_EQ(m_boundaries.size(), 0);
+  EXPECT_NEAR(meshArea(m_mesh, MeshChannel::kVertices), 48, 1e-5);
 }
 
 TEST_F(MeshHoleFillTest, ThereIsNoHoleBetweenDifferentlyWoundTriangles) {

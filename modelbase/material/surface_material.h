@@ -7,7 +7,7 @@
 
 namespace krModelDefn {
 
-class model;
+class material_home;
 
 // A named material: thirteen parameters, any of which may be null, and perhaps an asset of a
 // material library. Make one with model_style::createSurfaceMaterial, which keeps names unique.
@@ -34,10 +34,9 @@ class surface_material : public entity {
   void setShaderType(const krString::CString& type);
   void setShaderImplementation(const krString::CString& implementation);
 
-  // The model in whose folder the names of its pictures start: the one that made, read or copied
-  // it. Null when that has ended.
-  std::shared_ptr<const model> getHome() const { return m_home.lock(); }
-  void setHome(const std::shared_ptr<const model>& home) { m_home = home; }
+  // Where the names of its pictures start; null for a material of no model.
+  const material_home* getHome() const { return m_home.get(); }
+  void setHome(const std::shared_ptr<const material_home>& home) { m_home = home; }
 
   // The model's style aspect saves the asset; it isn't in the material's packet.
   Asset getAsset() const { return m_asset; }
@@ -117,7 +116,7 @@ class surface_material : public entity {
   appearance_part<colour_assignment> m_emission;
   appearance_part<colour_assignment> m_ambient;
   Asset m_asset;
-  std::weak_ptr<const model> m_home;
+  std::shared_ptr<const material_home> m_home;
 };
 
 }  // namespace krModelDefn

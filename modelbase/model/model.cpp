@@ -44,6 +44,7 @@ model::model() {
 model::~model() {
   m_endSignal.send(this);
   model_registry::getInstance().deregisterModel(this);
+  style.modelEnds();
   persistent.clearOwner();
   m_definitionEntity.reset();
 }

@@ -6,6 +6,7 @@
 #include "modelbase/entity/dump_file.h"
 #include "modelbase/material/layered_shader.h"
 #include "modelbase/material/material_copier.h"
+#include "modelbase/material/material_home.h"
 #include "modelbase/material/surface_material_iterator.h"
 #include "modelbase/model/material_assets.h"
 #include "modelbase/model/model.h"
@@ -41,6 +42,11 @@ unsigned hashOf(const layered_shader& shader) {
   unsigned hash = 0;
   for (int i = 0; i < shader.getNumShaders(); ++i) hash = addToHash(hash, shader.getShader(i));
   return hash;
+}
+
+std::shared_ptr<const model> homeOf(const surface_material* material) {
+  const material_home* const home = material ? material->getHome() : nullptr;
+  return home ? home->getModel() : nullptr;
 }
 
 void clearOverrides(scene_node& node) {
@@ -151,7 +157,7 @@ void model_style::addMaterial(surface_material* material) {
 }
 
 void model_style::addOwnMaterial(surface_material* material) {
-  if (!m_home) m_home.reset(m_owner, [](const model*) {});
+  if (!m_home) m_home = std::make_shared<material_home>(*m_owner);
   material->setHome(m_home);
   addMaterial(material);
 }
@@ -163,7 +169,7 @@ surface_material* model_style::createSurfaceMaterial(const kr::Reference<label>&
 }
 
 bool model_style::importMaterial(const surface_material* material, bool replace) {
-  const std::shared_ptr<const model> home = material ? material->getHome() : nullptr;
+  const std::shared_ptr<const model> home = homeOf(material);
   material_copier copier(home.get(), *m_owner);
   if (!material || !takeOver(const_cast<surface_material&>(*material), copier, replace))
     return false;
@@ -212,7 +218,7 @@ void model_style::replaceOriginals(int position) {
   if (position < m_numIndexed) addToIndex(position);
 }
 
-// Assets, and pictures under names that lead to them, reach a file only with the materials of its
+// Rules, assets, and pictures under names that lead to them, know only the materials of their
 // model. Others come with a product of another model, or when something is painted with them.
 void model_style::adoptMaterialsWithoutRules(const scene_graph& graph) {
   for (const layered_shader* const shader : StyleShaders(graph).found)
@@ -223,21 +229,27 @@ void model_style::adoptMaterialsWithoutRules(const scene_graph& graph) {
 void model_style::adopt(surface_material& shown) {
   const label* const given = shown.getName();
   if (!given || getSurfaceMaterial(given) == &shown || m_copies.contains(given)) return;
-  bool hasPictures = false;
-  forEachFileChannel(shown, [&](auto&) { hasPictures = true; });
-  if (!hasPictures && !shown.getAsset()) return;
-
-  IString name = given->asIString();
-  for (int i = 2; getSurfaceMaterial(name); ++i) name = label::append_(given->asIString(), i);
-  const std::shared_ptr<const model> home = shown.getHome();
+  const IString name = freeNameLike(given->asIString());
+  const std::shared_ptr<const model> home = homeOf(&shown);
   if (!home || home.get() == m_owner) {  // the host's own one, which he may go on editing
     if (name != given->asIString()) shown.rename(new label(name));
     return addOwnMaterial(&shown);
   }
+  bool hasPictures = false;
+  forEachFileChannel(shown, [&](auto&) { hasPictures = true; });
   if (!hasPictures && name == given->asIString()) return addMaterial(&shown);
   const kr::Reference own = material_copier(home.get(), *m_owner).copyUnder(new label(name), shown);
   addOwnMaterial(own.get());
   m_copies[given] = own;
+}
+
+IString model_style::freeNameLike(const IString& name) {
+  if (!getSurfaceMaterial(name)) return name;
+  int& number = m_lastNumbers.insert(name, 1).first.value();
+  IString numbered;
+  do numbered = label::append_(name, ++number);
+  while (getSurfaceMaterial(numbered));
+  return numbered;
 }
 
 void model_style::showCopies(scene_graph& graph) {
@@ -460,6 +472,10 @@ bool model_style::externalizeFileTextures(const IString& folder, int& reusedCoun
                                           int& dupNameCount) {
   return file_texture_externalize(m_owner, folder, reusedCount, dupNameCount)
       .externalizeAllFileTextures();
+}
+
+void model_style::modelEnds() {
+  if (m_home) m_home->modelEnds();
 }
 
 void model_style::dump(dump_file& out, int level) const {

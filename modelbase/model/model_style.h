@@ -14,6 +14,7 @@ class appearance_substitution;
 class label;
 class layered_shader;
 class material_copier;
+class material_home;
 class scene_graph;
 class surface_material;
 class surface_materials_unused;
@@ -23,8 +24,9 @@ class surface_materials_unused;
 //
 // What is imported is shared with the other model. Only materials with pictures are copied, since
 // each model names its own files. Shaders with the originals then stand for shaders with the
-// copies, also those that the scene graph's nodes have got from a host. If these show materials of
-// another model that were never imported, the model takes them in by itself, under free names.
+// copies, also those that the scene graph's nodes have got from a host. If these show materials
+// that were never imported, the model takes them in by itself, under free names: a second "red"
+// becomes "red_2".
 class model_style : public model_aspect {
  public:
   model_style();
@@ -77,6 +79,8 @@ class model_style : public model_aspect {
   bool externalizeFileTextures(const krString::IString& folder, int& reusedCount,
                                int& dupNameCount);
 
+  void modelEnds();  // its materials may go on
+
   void dump(dump_file& out, int level) const;
   void writeDataToTPF(tpf_write_interface& writer) const;
   bool readDataFromTPF(tpf_read_interface& reader);
@@ -91,6 +95,7 @@ class model_style : public model_aspect {
   bool takeOver(surface_material& original, material_copier& copier, bool replace);
   void adoptMaterialsWithoutRules(const scene_graph& graph);
   void adopt(surface_material& shown);
+  krString::IString freeNameLike(const krString::IString& name);
   void replaceOriginals(int position);
   Materials withCopies(Materials materials) const;
   kr::Reference<layered_shader> withCopies(const layered_shader& shader) const;
@@ -103,10 +108,11 @@ class model_style : public model_aspect {
   template <class Change>
   void shaderModified(Change& change);
 
-  std::shared_ptr<const model> m_home;  // the model, which it doesn't hold, for its own materials
+  std::shared_ptr<material_home> m_home;  // of its own materials
   record_table<krString::IString, surface_material> m_materials;
   // By the label of the original, which stands for it without keeping its pictures in memory.
   kr::unordered_map<kr::Reference<const label>, kr::Reference<surface_material>> m_copies;
+  kr::unordered_map<krString::IString, int> m_lastNumbers;  // after the names of adopted materials
   kr::vector<kr::Reference<appearance_substitution>> m_substitutions;
   kr::vector<kr::Reference<layered_shader>> m_shaders;
   kr::vector<kr::Reference<layered_shader>> m_replacedShaders;  // which hosts may still use

@@ -188,35 +188,67 @@ TEST(model_style, OriginalsOfCopiedMaterialsMayStandInShaders) {
   for (const bool isAlone : {false, true}) expectCopiesInShaders(isAlone);
 }
 
-// A host may move a product here with its looks, or paint with another model's materials.
-TEST(model_style, MaterialsOfAnotherModelKeepTheirPicturesWithoutBeingImported) {
-  const krOS::TestFolder home, away;
-  krOS::writeFile(home.path(u"oak.png"), "GIF8 oak");
-  krOS::writeFile(away.path(u"oak.png"), "GIF8 fir");
-  TestScene scene;
-  model& m = *scene.owner;
-  std::optional<model> library(std::in_place);
-  library->file.setFilename(home.path(u"library.tpf"));
-  m.file.setFilename(away.path(u"m.tpf"));
-  for (model* const owner : {&m, &*library}) addTexturedMaterial(*owner, u"oak.png");
-  scene_point *const first = scene.point(), *const second = scene.point();
-  first->setSurfaceStyle(true, styleWith(*library, "material_0"));
-  second->setSurfaceStyle(true, styleWith(m, "material_0"));
-  scene.setRoot(scene.part(1, scene.group({first, second})));
-  library.reset();
+// A host may move a product here with its looks, or paint with another model's materials. That
+// model may have ended before these are shown, or imported.
+TEST(model_style, MaterialsOfAnotherModelKeepTheirPictures) {
+  enum { kShown, kClosed, kPackageClosed, kImported };
+  for (const int way : {kShown, kClosed, kPackageClosed, kImported}) {
+    const krOS::TestFolder home, away;
+    krOS::writeFile(home.path(u"oak.png"), "GIF8 oak");
+    krOS::writeFile(away.path(u"oak.png"), "GIF8 fir");
+    TestScene scene;
+    model& m = *scene.owner;
+    kr::Reference<model> library = new model;
+    library->file.setFilename(home.path(u"library.tpf"));
+    m.file.setFilename(away.path(u"m.tpf"));
+    for (model* const owner : {&m, library.get()}) addTexturedMaterial(*owner, u"oak.png");
+    if (way == kPackageClosed) {
+      ASSERT_TRUE(save(*library, home.path(u"packed.tpf"), kPackage));
+      library = readModel(home.path(u"packed.tpf"));
+    }
+    scene_point *const first = scene.point(), *const second = scene.point();
+    first->setSurfaceStyle(true, styleWith(*library, "material_0"));
+    second->setSurfaceStyle(true, styleWith(m, "material_0"));
+    const kr::Reference<surface_material> original = library->style.getSurfaceMaterial(0);
+    if (way != kShown) library.reset();
+    if (way == kImported) {
+      m.style.removeUnusedMaterials();
+      EXPECT_TRUE(m.style.importMaterial(original.get(), false));
+      second->setSurfaceStyle(true, first->getSurfaceStyle(true));
+    }
+    scene.setRoot(scene.part(1, scene.group({first, second})));
+    library.reset();
 
-  ASSERT_TRUE(save(m, away.path(u"m.tpf")));
-  const kr::Reference<model> read = readModel(away.path(u"m.tpf"));
-  std::string pictures;
-  forEachNode(read->sceneGraph.getGraph(), node_range::kOwn, [&](scene_node& node) {
-    const layered_shader* const shader = node.getLayeredShader(true);
-    if (!shader) return;
-    const surface_material& shown = *shader->getFirstShader();
-    EXPECT_EQ(read->style.getSurfaceMaterial(shown.getName()), &shown);
-    pictures +=
-        pictureOf(*read, dynamic_cast<const file_texture_colour_channel&>(*shown.getBumpMap()));
-  });
-  EXPECT_EQ(pictures, "GIF8 oakGIF8 fir");
+    ASSERT_TRUE(save(m, away.path(u"m.tpf")));
+    const kr::Reference<model> read = readModel(away.path(u"m.tpf"));
+    std::string pictures;
+    forEachNode(read->sceneGraph.getGraph(), node_range::kOwn, [&](scene_node& node) {
+      const layered_shader* const shader = node.getLayeredShader(true);
+      if (!shader) return;
+      const surface_material& shown = *shader->getFirstShader();
+      EXPECT_EQ(read->style.getSurfaceMaterial(shown.getName()), &shown);
+      pictures +=
+          pictureOf(*read, dynamic_cast<const file_texture_colour_channel&>(*shown.getBumpMap()));
+    });
+    EXPECT_EQ(pictures, way == kImported ? "GIF8 oakGIF8 oak" : "GIF8 oakGIF8 fir") << way;
+  }
+}
+
+// Also on the seat of a supplier whose model was merged into this one, beside a leather of its own.
+TEST(model_style, RulesReachPlainMaterialsOfOtherModels) {
+  for (const bool isNameTaken : {false, true}) {
+    TestScene scene;
+    model supplier;
+    scene_point* const seat = scene.point();
+    seat->setSurfaceStyle(true, styleWith(supplier, "leather"));
+    if (isNameTaken) material(*scene.owner, "leather");
+    material(*scene.owner, "cloth");
+    scene.setRoot(scene.part(1, seat));
+    const krString::IString name = isNameTaken ? u"leather_2" : u"leather";
+    scene.owner->style.addSubstitution(new surface_material_substitute_by_name(u"cloth", name));
+    scene.owner->sceneGraph.required(false);
+    EXPECT_EQ(seat->getLayeredShader(true)->getFirstShader(), material(*scene.owner, "cloth"));
+  }
 }
 
 TEST(model_style, AMaterialOfNoModelIsShownAsItsHostGoesOnEditingIt) {

@@ -1,5 +1,6 @@
 #include "modelbase/product/top_shape.h"
 
+#include <cmath>
 #include <unordered_set>
 
 #include "modelbase/entity/traversal.h"
@@ -53,17 +54,6 @@ class topShape : public traversal_base {
   std::unordered_set<const representation*> m_used, m_underTop, m_entered;
 };
 
-void assemble(shape_representation* part, shape_representation* assembly) {
-  krString::IString relatedName;
-  relatedName.format("related %S", part->getName() ? part->getName()->asWChar() : u"");
-  const kr::Reference name(new label(relatedName));
-  const kr::Reference description(new text(kLooseProduct));
-  const kr::Reference inPlace(new item_defined_transformation(name, description, nullptr, nullptr));
-  assembly->relateShapeRepresentation(
-      kr::Reference(new shape_representation_relationship_with_transform(name, description, part,
-                                                                         assembly, inPlace)));
-}
-
 // Parts that have joined an assembly since, and those that are no products of the model any more.
 void takeFromTop(const model& owner, const topShape& search) {
   const int position = owner.product.getSpecialTopProduct();
@@ -80,7 +70,47 @@ void takeFromTop(const model& owner, const topShape& search) {
   for (const auto& related : outdated) top.removeRelationship(related);
 }
 
+tolerance_table* tableOf(const representation& shape) {
+  auto* const context = dynamic_cast<geometric_representation_context*>(shape.getContextOfItems());
+  return context ? context->getToleranceTable() : nullptr;
+}
+
+bool isSameUnit(const length_unit& a, const length_unit& b) {
+  constexpr double kRounding = 1e-12;
+  return std::abs(a.evalMagnitude() / b.evalMagnitude() - 1) < kRounding;
+}
+
+// Lengths without a unit, such as the deviation of meshes, count in that of the top. So do places,
+// which is why it stays once there are any.
+void takeUnitOfParts(const shape_representation& top) {
+  tolerance_table* const own = tableOf(top);
+  if (!own || own->isLengthUnitSet() || top.getNumItems() + top.getNumExternalShapes() > 0) return;
+  length_unit* common = nullptr;
+  for (int i = 0; i < top.getNumRelationshipsWithTransform(); ++i) {
+    const auto& related = *top.getRelationshipWithTransform(i);
+    if (!isOfLooseProduct(related)) return;
+    const tolerance_table* const table = tableOf(*related.getRepresentation1());
+    length_unit* const unit = table ? table->getLengthUnit() : nullptr;
+    if (!unit || (common && !isSameUnit(*unit, *common))) return;
+    common = unit;
+  }
+  if (common && !isSameUnit(*common, *own->getLengthUnit())) own->setLengthUnit(common);
+}
+
 }  // namespace
+
+kr::Reference<shape_representation_relationship_with_transform> relate_loose_product(
+    shape_representation& part, shape_representation& top) {
+  krString::IString relatedName;
+  relatedName.format("related %S", part.getName() ? part.getName()->asWChar() : u"");
+  const kr::Reference name(new label(relatedName));
+  const kr::Reference description(new text(kLooseProduct));
+  const kr::Reference inPlace(new item_defined_transformation(name, description, nullptr, nullptr));
+  const kr::Reference related(new shape_representation_relationship_with_transform(
+      name, description, &part, &top, inPlace));
+  top.relateShapeRepresentation(related);
+  return related;
+}
 
 void find_top_shape_definition_representations(
     const model* owner, kr::vector<kr::Reference<shape_definition_representation>>& tops) {
@@ -100,13 +130,19 @@ kr::Reference<shape_definition_representation> find_top_shape_definition_represe
     model* owner) {
   kr::vector<kr::Reference<shape_definition_representation>> tops;
   find_top_shape_definition_representations(owner, tops);
-  if (tops.size() < 2) return tops.isEmpty() ? nullptr : tops.front();
-
-  const int index = owner->product.createSpecialTopProduct();
-  shape_definition_representation* special = owner->product.getProductShape(index)->getShape();
-  for (const auto& top : tops)
-    if (top != special) assemble(top->getRepresentation(), special->getRepresentation());
-  return special;
+  if (tops.isEmpty()) return nullptr;
+  if (tops.size() > 1) {
+    const int index = owner->product.createSpecialTopProduct();
+    const kr::Reference special = owner->product.getProductShape(index)->getShape();
+    for (const auto& top : tops)
+      if (top != special)
+        relate_loose_product(*top->getRepresentation(), *special->getRepresentation());
+    tops = {special};
+  }
+  const kr::Reference top = tops.front();
+  if (shape_representation::isRepresentationTheTop(top->getRepresentation()))
+    takeUnitOfParts(*top->getRepresentation());
+  return top;
 }
 
 }  // namespace krModelDefn

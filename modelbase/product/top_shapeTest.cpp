@@ -1,6 +1,8 @@
 #include <gtest/gtest.h>
 
+#include "modelbase/measure/unit.h"
 #include "modelbase/model/model.h"
+#include "modelbase/product/external_shape.h"
 #include "modelbase/product/mapped_item.h"
 #include "modelbase/product/product_origin.h"
 #include "modelbase/product/product_shape.h"
@@ -71,6 +73,32 @@ TEST(top_shape, PartsLeaveTheSpecialTopAgain) {
   other->product.addProductShape(m->product.getProductShape(1));
   EXPECT_EQ(assembledIn(*m), "de");
   EXPECT_EQ(assembledIn(*other), "fc");
+}
+
+// Lengths without a unit, such as the deviation of meshes, count in that of the top.
+TEST(top_shape, TheSpecialTopHasTheUnitOfItsParts) {
+  const auto tableOf = [](const representation& shape) {
+    return dynamic_cast<geometric_representation_context&>(*shape.getContextOfItems())
+        .getToleranceTable();
+  };
+  const struct {
+    const char *first, *second;
+    double unit;
+    bool isPlaced = false;  // something is, and in millimetres
+  } cases[] = {{"m", "m", 1}, {"in", "in", 0.0254}, {"m", "in", 0.001}, {"m", "m", 0.001, true}};
+  for (const auto& c : cases) {
+    const kr::Reference<model> m = new model;
+    for (const char* const unit : {c.first, c.second})
+      tableOf(*addProduct(*m, unit))->setLengthUnit(create_length_unit(unit));
+    if (c.isPlaced)
+      m->product.getProductShape(m->product.createSpecialTopProduct())
+          ->getShape()
+          ->getRepresentation()
+          ->relateExternalShape(
+              new external_shape_with_transform(new external_shape(m.get(), new label("far.tpf"))));
+    const auto top = find_top_shape_definition_representation(m.get());
+    EXPECT_DOUBLE_EQ(tableOf(*top->getRepresentation())->getLengthUnit()->evalMagnitude(), c.unit);
+  }
 }
 
 }  // namespace

@@ -24,7 +24,10 @@ class model_product : public model_aspect {
   int findProductShape(const shape_definition_representation* shape) const;
 
   int addProductShape(const kr::Reference<shape_definition_representation>& shape);
-  int addProductShape(kr::Reference<product_shape> product);  // moves it from another model
+  // Moves it from another model. The parts of an assembly have to be moved, too: it still shows
+  // them as a part's own shapes, but they are no products here.
+  int addProductShape(kr::Reference<product_shape> product);
+  // What is placed in an assembly is shown there as before, as a shape of the assembly's own.
   void removeProductShape(int i);
 
   // The product that stands above all others in a model with several tops.

@@ -42,6 +42,9 @@ class shape_representation : public representation {
   // Null as long as nothing owns it.
   shape_definition_representation* getShapeDefinitionRepr() const { return m_owner; }
   model* getModel() const;
+  // Whether it is or was a product's, and so measured in the unit of its context. Other shapes have
+  // the unit of the shape around them, unless one is set in their context.
+  bool hasBeenPart() const { return m_hasBeenPart; }
 
   static bool isRepresentationTheTop(const representation* shape);
 
@@ -55,12 +58,16 @@ class shape_representation : public representation {
   template <class Relationship>
   void relate(const kr::Reference<Relationship>& related,
               kr::vector<kr::Reference<Relationship>>& list);
-  void ownedByShapeDefinitionRep(shape_definition_representation* owner) { m_owner = owner; }
+  void ownedByShapeDefinitionRep(shape_definition_representation* owner) {
+    m_owner = owner;
+    m_hasBeenPart = true;
+  }
 
   kr::vector<kr::Reference<relationship>> m_relationships;
   kr::vector<kr::Reference<placed_relationship>> m_placedRelationships;
   part_list<external_shape_with_transform> m_externalShapes;
   shape_definition_representation* m_owner = nullptr;
+  bool m_hasBeenPart = false;
 };
 
 // A shape of geometric items and instances. It gives its context to each geometric item that joins.

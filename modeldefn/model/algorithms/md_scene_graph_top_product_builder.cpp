@@ -1,6 +1,7 @@
 #include "modeldefn/model/algorithms/md_scene_graph_top_product_builder.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstdio>
 #include <optional>
 
@@ -86,6 +87,7 @@ class top_product_builder : public traversal {
     const shape_representation* shape = nullptr;
     std::vector<kr::Reference<representation_item>> items;
     kr::Reference<tolerance_table> tolerances;  // null for a context without any
+    double unit = 0;                            // in metres; 0 for that of the shape around it
   };
   struct builder_frame {
     size_t firstChild;
@@ -119,6 +121,7 @@ class top_product_builder : public traversal {
   scene_node* makeSwitch(hierarchical_switch& shown, Children children);
   scene_node* makeStructure(entity* shown, bool placed, Children children);
   scene_node* asPart(const ShownShape& shown, scene_node* content);
+  scene_node* inUnitAround(const ShownShape& shown, scene_node* node);
   scene_node* wrap(entity* shown, scene_node* content);
   scene_node* styled(scene_node* node) const;
   void copyTexture(entity* shown);
@@ -277,6 +280,12 @@ const top_product_builder::ShownShape& top_product_builder::shownShape(const ent
   if (auto* const context =
           dynamic_cast<geometric_representation_context*>(shown.shape->getContextOfItems()))
     shown.tolerances = context->getToleranceTable();
+  const bool isOwnUnit =
+      shown.shape->hasBeenPart() || (shown.tolerances && shown.tolerances->isLengthUnitSet());
+  if (isOwnUnit) {
+    const kr::Reference table = shown.tolerances ? shown.tolerances : new tolerance_table;
+    shown.unit = table->getLengthUnit()->evalMagnitude();
+  }
   followShape(shown);
   return shown;
 }
@@ -454,10 +463,35 @@ scene_node* top_product_builder::makeStructure(entity* shown, bool placed, Child
 // The content itself, unless the shape is that of a product.
 scene_node* top_product_builder::asPart(const ShownShape& shown, scene_node* content) {
   shape_definition_representation* const product = shown.shape->getShapeDefinitionRepr();
-  if (!product) return content;
+  if (!product) return inUnitAround(shown, content);
   const kr::Reference table = shown.tolerances ? shown.tolerances : new tolerance_table;
-  return styled(
-      m_nodes.newNodePart(product, content, table->getLengthUnit()->evalMagnitude(), table.get()));
+  return inUnitAround(shown,
+                      styled(m_nodes.newNodePart(product, content, shown.unit, table.get())));
+}
+
+// The graph itself scales parts, each to the unit of the part around it. But a shape that is no
+// product any more, and so no part, keeps its unit.
+scene_node* top_product_builder::inUnitAround(const ShownShape& shown, scene_node* node) {
+  double ofShape = 0, ofPart = 0;
+  for (size_t i = m_frames.size() - 1; i-- > 0 && ofPart == 0;) {
+    const ShownShape* const around = m_frames[i].shape;
+    if (!around) continue;
+    if (ofShape == 0) ofShape = around->unit;
+    if (around->shape->getShapeDefinitionRepr()) ofPart = around->unit;
+  }
+  const bool isPart = shown.shape->getShapeDefinitionRepr();
+  const double scale = scene_node_part::unitScale(isPart ? ofPart : shown.unit, ofShape);
+  constexpr double kRounding = 1e-12;
+  if (!node || std::abs(scale - 1) < kRounding) return node;
+  scene_node_transform* const scaled =
+      m_nodes.newNodeTransform(const_cast<shape_representation*>(shown.shape), node);
+  transformation_matrix matrix;
+  matrix.setDim(3);
+  matrix.setIsCartesianTransformation();
+  matrix.setTransform(krLinear::AffineMatrix(scale));
+  matrix.setScale(scale);
+  scaled->setTransform(matrix);
+  return styled(scaled);
 }
 
 void top_product_builder::copyTexture(entity* shown) {

@@ -16,6 +16,7 @@
 #include "modelbase/product/product_origin.h"
 #include "modelbase/product/product_shape.h"
 #include "modelbase/product/representation_context.h"
+#include "modelbase/product/top_shape.h"
 #include "modelbase/scene/scene_branches.h"
 #include "modelbase/scene/scene_graph.h"
 #include "modelbase/scene/scene_leaves.h"
@@ -134,10 +135,11 @@ kr::Reference<model> create_model_defn_from_base::perform() {
     m_model->style.addSubstitution(m_source->style.getSubstitution(i));
   createLayersAndCategories();
 
+  enableAllChoices(true);
   m_items.rehash(m_survey->getNumLinks());
   m_groups.emplace_back();
   traverse();
-  placeTopParts(m_openInstances);
+  assembleTops();
   // Last, since each new instance searches the items of its part for a ring.
   for (const auto& [shape, item] : m_contents) shape->addItem(item.get());
   assignStyles();
@@ -339,7 +341,7 @@ bool create_model_defn_from_base::openGroup(scene_node* node) {
 }
 
 create_model_defn_from_base::Group create_model_defn_from_base::popGroup() {
-  const Group child = m_groups.back();
+  Group child = std::move(m_groups.back());
   m_groups.pop_back();
   return child;
 }
@@ -386,9 +388,20 @@ bool create_model_defn_from_base::repeats(const scene_node& inner, const scene_n
           (outer.getName() && *inner.getName() == outer.getName()->asIString()));
 }
 
+// A definition has no choice of parts, so those of disabled choices are hidden.
+void create_model_defn_from_base::postSwitchChoice(scene_node_switch* node, int i) {
+  Group& choices = m_groups.back();
+  if (itemsOf(choices).size() > choices.itemChoices.size()) choices.itemChoices.push_back(i);
+  for (Instance& instance : instancesOf(choices).subspan(choices.numInstancesPassed))
+    instance.hidden |= !node->isEnabled(i);
+  choices.numInstancesPassed = instancesOf(choices).size();
+}
+
 // A transform node and the group in it that show one entity become one group.
 kr::Reference<hierarchical_group> create_model_defn_from_base::createGroup(const scene_node* node) {
-  const kr::Reference group = new hierarchical_group;
+  const bool isSwitch = typeid(*node) == typeid(scene_node_switch);
+  const kr::Reference<hierarchical_group> group =
+      isSwitch ? new hierarchical_switch : new hierarchical_group;
   Group& above = m_groups.back();
   if (above.matrix && scene_survey::keyOf(above.node) == scene_survey::keyOf(node) &&
       !dynamic_cast<const scene_node_transform*>(node)) {
@@ -404,11 +417,22 @@ void create_model_defn_from_base::groupItems(const Group& child) {
   if (child.matrix) group->setLocalTransform(new hierarchical_transform_matrix(*child.matrix));
   copyName(child.node->getName(), *group);
   for (const Item& item : itemsOf(child)) group->appendItem(item);
+  if (auto* const choices = dynamic_cast<hierarchical_switch*>(group.get()))
+    copyChoices(child, *choices);
   m_openItems.resize(child.firstItem);
   associateNodeAndEntity(child.node, group.get(), false);
   // Instances are not in the group, so a node with any must be walked each time.
   if (instancesOf(child).empty()) *child.made = group.get();
   addGeometry(child.node, group);
+}
+
+// Of which some may have no item.
+void create_model_defn_from_base::copyChoices(const Group& from, hierarchical_switch& to) const {
+  const auto& node = static_cast<const scene_node_switch&>(*from.node);
+  for (int i = 0; i < to.getNumItems(); ++i) {
+    to.setEnabled(i, node.isEnabled(from.itemChoices[i]));
+    to.setValue(i, node.getValue(from.itemChoices[i]));
+  }
 }
 
 void create_model_defn_from_base::liftInstances(const Group& child) {
@@ -428,26 +452,35 @@ void create_model_defn_from_base::liftInstances(const Group& child) {
 
 geometric_shape_representation* create_model_defn_from_base::findPart(
     const scene_node* node) const {
-  const auto found = m_parts.find(m_survey->variantOfPart(node));
+  const auto* const part = dynamic_cast<const scene_node_part*>(node);
+  const auto found =
+      m_parts.find(part ? m_survey->variantOf(m_survey->plainPartOf(part)) : nullptr);
   return found == m_parts.end() ? nullptr : found.value();
 }
 
-void create_model_defn_from_base::addPart(const scene_node* node,
+void create_model_defn_from_base::addPart(const scene_node_part* node,
                                           geometric_shape_representation* shape) {
-  const scene_node* const looks = m_survey->commonLookOf(node);
-  const scene_node*& ofShape = m_looksOfParts.insert(shape, looks).first.value();
-  m_openInstances.push_back(
-      {.shape = shape,
-       .matrix = {},
-       .hidden = m_survey->isHiddenHereOnly(node),
-       .looks = looks && !m_survey->lookAlike(*looks, *ofShape) ? looks : nullptr});
+  const bool isPainted =
+      m_survey->variantOf(node) != m_survey->variantOf(m_survey->plainPartOf(node));
+  m_openInstances.push_back({.shape = shape,
+                             .matrix = {},
+                             .hidden = m_survey->isHiddenHereOnly(node),
+                             .looks = isPainted ? m_survey->commonLookOf(node) : nullptr});
 }
 
 bool create_model_defn_from_base::preNodePart(scene_node_part* node) {
   // A part without a unit has that of its place, and is made anew where that is another.
   const double unit =
       node->getUnitMagnitude() > 0 ? node->getUnitMagnitude() : m_groups.back().unit;
-  if (auto* const known = findPart(node); known && hasLengthUnit(tableOf(*known), unit)) {
+  geometric_shape_representation* known = findPart(node);
+  if (known && !hasLengthUnit(tableOf(*known), unit)) known = nullptr;
+  if (auto* const plain = const_cast<scene_node_part*>(m_survey->plainPartOf(node));
+      plain != node && !known) {
+    plain->traverse(*this);
+    known = m_openInstances.back().shape;
+    m_openInstances.pop_back();
+  }
+  if (known) {
     addPart(node, known);
     return false;
   }
@@ -467,32 +500,49 @@ void create_model_defn_from_base::visitNodePart(scene_node_part* node) {
   if (node->getToleranceTable()) tableOf(*shape) = *node->getToleranceTable();
   setLengthUnit(tableOf(*shape), content.unit);
 
-  for (const Instance& instance : instancesOf(content)) createMappedItem(instance, *shape);
+  const kr::Reference origin = createOrigin(node->getProductDefinition());
+  if (dynamic_cast<const product_origin_top*>(origin.get()))
+    placeTopParts(instancesOf(content), *shape);
+  else
+    for (const Instance& instance : instancesOf(content)) createMappedItem(instance, *shape);
   for (const Item& item : itemsOf(content)) m_contents.emplace_back(shape.get(), item);
   m_openInstances.resize(content.firstInstance);
   m_openItems.resize(content.firstItem);
-  createProduct(*node, shape.get());
+  createProduct(*node, origin, shape.get());
   associateNodeAndEntity(node, shape.get(), false);
-  m_parts[m_survey->variantOfPart(node)] = shape.get();
+  m_parts[m_survey->variantOf(node)] = shape.get();
   addPart(node, shape.get());
 }
 
 void create_model_defn_from_base::createProduct(const scene_node_part& node,
+                                                const kr::Reference<product_origin>& origin,
                                                 geometric_shape_representation* shape) {
   const product_definition* const before = node.getProductDefinition();
-  const kr::Reference system = new identifier(m_systemName);
-  kr::Reference<product_origin> origin;
-  if (before && before->getProductOrigin())
-    origin = new product_origin_modification(system, before->getProductOrigin());
-  else
-    origin = new product_origin_system(system);
-
   const kr::Reference product = new product_definition(origin, const_cast<label*>(node.getName()));
-  krString::CString description;
-  description.format("Modified from original by: %s", m_systemName);
+  krString::IString description;
+  if (before && before->getDescription()) description = before->getDescription()->asIString();
+  constexpr char16_t kModified[] = u"Modified from original by: ";
+  if (description.isEmpty() || description.find(kModified) == 0)
+    description.format("%S%s", kModified, m_systemName);
   product->setDescription(new text(description));
   m_model->product.addProductShape(
       kr::Reference(new shape_definition_representation(product, shape)));
+}
+
+// The product above loose parts stays what it is, so that these can still come and go.
+kr::Reference<product_origin> create_model_defn_from_base::createOrigin(
+    const product_definition* before) const {
+  product_origin* const original = before ? before->getProductOrigin() : nullptr;
+  const kr::Reference system = new identifier(m_systemName);
+  kr::Reference<product_origin> origin;
+  if (!original)
+    origin = new product_origin_system(system);
+  else if (dynamic_cast<product_origin_top*>(original) && m_groups.size() == 1)
+    origin = new product_origin_top;
+  else
+    origin = new product_origin_modification(system, original);
+  if (original) origin->setCoordinateSystem(original->getCoordinateSystem());
+  return origin;
 }
 
 void create_model_defn_from_base::createMappedItem(const Instance& instance,
@@ -513,7 +563,8 @@ void create_model_defn_from_base::createMappedItem(const Instance& instance,
 }
 
 // What the nodes above all parts say is kept by a top product, in the unit of the first part.
-void create_model_defn_from_base::placeTopParts(std::span<const Instance> tops) {
+void create_model_defn_from_base::assembleTops() {
+  const std::span<const Instance> tops = m_openInstances;
   if (tops.empty()) return;
   const Instance& first = tops.front();
   if (tops.size() == 1 && first.matrix == AffineMatrix::Identity && first.layer < 0 &&
@@ -524,17 +575,36 @@ void create_model_defn_from_base::placeTopParts(std::span<const Instance> tops) 
   shape_representation* const top =
       products.getProductShape(products.createSpecialTopProduct())->getShape()->getRepresentation();
   tableOf(*top).setLengthUnit(tableOf(*first.shape).getLengthUnit());
-  for (const Instance& instance : tops) {
-    const ScaledFrame target(instance.matrix);
-    auto* const name = const_cast<label*>(instance.name);
-    const kr::Reference related = new shape_representation_relationship_with_transform(
-        name, nullptr, instance.shape, top,
-        new item_defined_transformation(name, nullptr, create_axis2_placement_3d_at_origin(),
-                                        target.frame));
-    related->setScale(target.scale.x, target.scale.y, target.scale.z);
-    top->relateShapeRepresentation(related);
+  placeTopParts(tops, *top);
+}
+
+// A part that is shown in its own place and nowhere else is a loose one, which leaves the top when
+// it joins an assembly.
+void create_model_defn_from_base::placeTopParts(std::span<const Instance> parts,
+                                                shape_representation& top) {
+  kr::unordered_map<const shape_representation*, int> numPlaces;
+  for (const Instance& instance : parts) ++numPlaces[instance.shape];
+  for (const Instance& instance : parts) {
+    const bool isLoose = instance.matrix == AffineMatrix::Identity &&
+                         numPlaces[instance.shape] == 1 && !m_sources.contains(instance.shape);
+    const auto related =
+        isLoose ? relate_loose_product(*instance.shape, top) : placeTopPart(instance, top);
+    if (instance.name) related->setName(const_cast<label*>(instance.name));
     present(related.get(), instance.layer, instance.hidden, instance.looks);
   }
+}
+
+kr::Reference<shape_representation::placed_relationship> create_model_defn_from_base::placeTopPart(
+    const Instance& instance, shape_representation& top) const {
+  const ScaledFrame target(instance.matrix);
+  auto* const name = const_cast<label*>(instance.name);
+  const kr::Reference related = new shape_representation::placed_relationship(
+      name, nullptr, instance.shape, &top,
+      new item_defined_transformation(name, nullptr, create_axis2_placement_3d_at_origin(),
+                                      target.frame));
+  related->setScale(target.scale.x, target.scale.y, target.scale.z);
+  top.relateShapeRepresentation(related);
+  return related;
 }
 
 }  // namespace krModelDefn

@@ -14,6 +14,7 @@
 namespace krModelDefn {
 
 class hierarchical_shell;
+class product_origin;
 class representation_map;
 
 // Makes a new model with a definition from a model's scene graph: a product for each part, a mapped
@@ -22,10 +23,15 @@ class representation_map;
 //
 // Geometry is copied from the fits, and so are styles with pictures; meshes, lights, other styles
 // and loaded models are shared with the source. Instances keep their colours: one that is painted
-// as a whole has a style, which wins over those of its shapes. Where some shapes in it look
-// otherwise than in the others, or are hidden, it is built anew, so a part may become several
-// products. Rules that override looks become part of the styles; in a model that shows external
-// ones they go along as rules. Disabled choices and what lies outside all parts are left out.
+// as a whole has a style, which wins over those of its shapes. Where only some shapes in it look
+// otherwise than in the others, are hidden or are chosen otherwise, it is built anew, so a part may
+// become several products. Rules that override looks become part of the styles; in a model that
+// shows external ones they go along as rules. Switches come back with all their choices, but parts
+// in disabled ones are plain hidden parts.
+//
+// What lies outside all parts is left out. So is what a graph can't tell, as its nodes have what
+// comes out of all levels: that something is hidden by itself in a hidden instance or group, or
+// lies on a layer of its own within another one.
 //
 // A model that is made editable and saved again and again keeps its tree; only the first time may
 // add groups. An object serves one run, during which nothing else may use the source.
@@ -54,6 +60,7 @@ class create_model_defn_from_base : public scene_graph_traversal {
   void visitSurface(scene_surface* node) override;
   void visitShell(scene_shell* node) override;
   bool visitBrep(scene_brep* node) override;
+  void postSwitchChoice(scene_node_switch* node, int i) override;
   void visitNull(scene_null* node) override;
   void visitNodeGroup(scene_node_group*) override { closeGroup(); }
   void visitNodeReference(scene_node_reference*) override { closeGroup(); }
@@ -86,6 +93,9 @@ class create_model_defn_from_base : public scene_graph_traversal {
     double unit = 0;                                 // in metres; 0 if not known
     hierarchical_item** made = nullptr;              // in m_items, for what it becomes
     std::size_t firstItem = 0, firstInstance = 0;
+    // Of a switch: the choice of each item, and how many instances belong to the choices so far.
+    std::vector<int> itemChoices = {};
+    std::size_t numInstancesPassed = 0;
   };
   struct StyleTarget {
     kr::Reference<entity> styled;
@@ -104,6 +114,7 @@ class create_model_defn_from_base : public scene_graph_traversal {
   std::span<const Item> itemsOf(const Group& closed) const;
   std::span<Instance> instancesOf(const Group& closed);
   void groupItems(const Group& child);
+  void copyChoices(const Group& from, hierarchical_switch& to) const;
   void liftInstances(const Group& child);
   kr::Reference<hierarchical_group> createGroup(const scene_node* node);
 
@@ -115,10 +126,15 @@ class create_model_defn_from_base : public scene_graph_traversal {
   void present(entity* made, int layer, bool hidden, const scene_node* looks);
   void copyTexture(const scene_node& node, const entity& made);
 
-  void addPart(const scene_node* node, geometric_shape_representation* shape);
-  void createProduct(const scene_node_part& node, geometric_shape_representation* shape);
+  void addPart(const scene_node_part* node, geometric_shape_representation* shape);
+  void createProduct(const scene_node_part& node, const kr::Reference<product_origin>& origin,
+                     geometric_shape_representation* shape);
+  kr::Reference<product_origin> createOrigin(const product_definition* before) const;
   void createMappedItem(const Instance& instance, geometric_shape_representation& assembly);
-  void placeTopParts(std::span<const Instance> tops);
+  void assembleTops();
+  void placeTopParts(std::span<const Instance> parts, shape_representation& top);
+  kr::Reference<shape_representation::placed_relationship> placeTopPart(
+      const Instance& instance, shape_representation& top) const;
 
   const char* const m_systemName;
   model* const m_source;
@@ -138,7 +154,6 @@ class create_model_defn_from_base : public scene_graph_traversal {
   kr::unordered_map<const void*, geometric_shape_representation*> m_parts;
   std::vector<hierarchical_shell*> m_shells;
   kr::unordered_map<const external_shape*, external_shape*> m_externalShapes;  // copies in items
-  kr::unordered_map<const geometric_shape_representation*, const scene_node*> m_looksOfParts;
   kr::unordered_map<const geometric_shape_representation*, kr::Reference<representation_map>>
       m_sources;  // of the instances of each shape
 };

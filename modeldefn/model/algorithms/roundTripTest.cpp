@@ -135,7 +135,7 @@ TEST(DefinitionRoundTrip, SavedInstancesKeepWhatIsTheirOwn) {
   const kr::Reference<model> made = definitionOf(*savedAndRead(*d.owner));
   EXPECT_EQ(visiblePoints(*made), expected);
   EXPECT_EQ(made->product.getNumProducts(), 3);
-  EXPECT_EQ(nodesOf<scene_point>(*made).size(), 6u);
+  EXPECT_EQ(nodesOf<scene_point>(*made).size(), 8u);
   EXPECT_EQ(made->sceneGraph.getGraph()->getLayer(0)->getUUID(), krOS::Uuid(1, 2, 3, 4));
 }
 
@@ -176,7 +176,113 @@ TEST(DefinitionRoundTrip, InstancesKeepTheirOwnColours) {
   for (int round = 0; round < 2; ++round) {
     made = definitionOf(*savedAndRead(*made));
     EXPECT_EQ(visiblePoints(*made), expected);
-    EXPECT_EQ(made->product.getNumProducts(), 3);
+    EXPECT_EQ(made->product.getNumProducts(), 2);
+  }
+}
+
+// Whichever of its places the walk meets first. The other one may hide what is in it, too.
+TEST(DefinitionRoundTrip, APartStaysOneIfAPlaceIsPaintedAsAWhole) {
+  for (const int painting : {0, 1, 2}) {
+    TestDefinition d;
+    const auto rim = pointLeaf("rim"), tyre = pointLeaf("tyre", {0, 1, 0}),
+               valve = pointLeaf("valve");
+    d.style(rim.get(), painted(0.25));
+    d.style(tyre.get(), painted(0.5));
+    auto* const inside = d.product({valve});
+    auto* const wheel = d.product({groupOf({rim, tyre})});
+    auto* const car = d.product();
+    d.instance(wheel, inside, shift(0, 2));
+    for (const int place : {0, 1, 2}) {
+      mapped_item* const instance = d.instance(car, wheel, shift(10 * place));
+      if (place == painting) d.style(instance, painted(0.75));
+    }
+    const Lines expected = visiblePoints(*d.owner);
+    kr::Reference<model> made = d.owner;
+    for (int round = 0; round < 2; ++round) {
+      made = definitionOf(*savedAndRead(*made));
+      EXPECT_EQ(visiblePoints(*made), expected);
+      EXPECT_EQ(made->product.getNumProducts(), 3);
+    }
+  }
+}
+
+// Each place chooses for itself in a saved model, and no choice gets lost.
+TEST(DefinitionRoundTrip, VariantsComeBackWithAllTheirChoices) {
+  TestDefinition d;
+  const auto rims = groupOf<hierarchical_switch>(
+      {pointLeaf("steel"), groupOf({pointLeaf("alloy")}, shift(0, 1)), pointLeaf("none")});
+  rims->setValue(1, 7);
+  auto* const wheel = d.product({rims, pointLeaf("tyre")});
+  auto* const car = d.product();
+  for (const int place : {1, 2, 3, 4}) d.instance(car, wheel, shift(place));
+
+  const kr::Reference<model> read = savedAndRead(*d.owner);
+  const auto choose = [](model& m, int place, int choice) {
+    scene_node_switch* const node = nodesOf<scene_node_switch>(m).at(place);
+    node->disableAll();
+    node->setEnabled(choice, true);
+  };
+  for (const int place : {0, 1, 2, 3}) choose(*read, place, place == 2 ? 1 : 0);
+  const Lines expected{"alloy 3 1 0", "steel 1 0 0", "steel 2 0 0", "steel 4 0 0",
+                       "tyre 1 0 0",  "tyre 2 0 0",  "tyre 3 0 0",  "tyre 4 0 0"};
+  EXPECT_EQ(visiblePoints(*read), expected);
+  const kr::Reference<model> made = definitionOf(*read);
+  EXPECT_EQ(visiblePoints(*made), expected);
+  EXPECT_EQ(made->product.getNumProducts(), 3);
+  const kr::Reference<model> again = savedAndRead(*definitionOf(*savedAndRead(*made)));
+  EXPECT_EQ(visiblePoints(*again), expected);
+  for (const int place : {0, 1, 2, 3}) choose(*again, place, 1);
+  EXPECT_EQ(visiblePoints(*again)[3], "alloy 4 1 0");
+  EXPECT_EQ(nodesOf<scene_node_switch>(*again).at(0)->getValue(1), 7);
+}
+
+TEST(DefinitionRoundTrip, LoosePartsCanStillComeAndGo) {
+  TestDefinition d;
+  for (const char* const name : {"a", "b", "c"}) d.product({pointLeaf(name)});
+  const auto open = [](model& m) { return definitionOf(*savedAndRead(m)); };
+  const auto shapeOf = [](model& m, const char* name) {
+    for (int i = 0; i < m.product.getNumProducts(); ++i) {
+      auto* const shape = dynamic_cast<geometric_shape_representation*>(
+          m.product.getProductShape(i)->getShape()->getRepresentation());
+      for (representation_iterator at(shape); shape && at.valid(); at.next())
+        if (at.getItem()->getName() && *at.getItem()->getName() == name) return std::pair(i, shape);
+    }
+    return std::pair<int, geometric_shape_representation*>(-1, nullptr);
+  };
+  kr::Reference<model> made = open(*d.owner);
+  made->product.removeProductShape(shapeOf(*made, "a").first);
+  EXPECT_EQ(visiblePoints(*made), Lines({"b 0 0 0", "c 0 0 0"}));
+  made = open(*made);
+  TestDefinition::instance(shapeOf(*made, "b").second, shapeOf(*made, "c").second, shift(5));
+  EXPECT_EQ(visiblePoints(*made), Lines({"b 0 0 0", "c 5 0 0"}));
+  for (int i = 0; i < 3; ++i) {
+    made = open(*made);
+    const kr::Reference shape = TestDefinition::newShape();
+    shape->addItem(pointLeaf("new").get());
+    made->product.addProductShape(kr::Reference(new shape_definition_representation(
+        new product_definition(new product_origin_system(new identifier("test")), nullptr),
+        shape)));
+    EXPECT_EQ(visiblePoints(*made).size(), 3 + i);
+    EXPECT_EQ(made->product.getNumProducts(), 4 + i);
+  }
+}
+
+TEST(DefinitionRoundTrip, AProductKeepsWhatItSaysOfItself) {
+  for (const char* const given : {"", "Nr. 4711"}) {
+    TestDefinition d;
+    d.product({pointLeaf("a")});
+    product_definition& before = *d.owner->product.getProductShape(0)->getProductDefinition();
+    if (*given) before.setDescription(new text(given));
+    before.getProductOrigin()->setCoordinateSystem(product_origin::kYUp);
+    kr::Reference<model> made = d.owner;
+    for (const char* const system : {"first", "second"}) {
+      made = savedAndRead(*made);
+      made = create_model_defn_from_base(system, made.get(), made->sceneGraph.getGraph()).perform();
+      const product_definition& product = *made->product.getProductShape(0)->getProductDefinition();
+      EXPECT_EQ(product.getDescription()->asUTF8(),
+                *given ? given : std::string("Modified from original by: ") + system);
+      EXPECT_EQ(product.getProductOrigin()->getCoordinateSystem(), product_origin::kYUp);
+    }
   }
 }
 
@@ -1062,6 +1168,34 @@ TEST(SplineFitUpdate, AFitFacesTheWayOfItsSurface) {
     double point[3], normal[3];
     fit->getSurface()->evalNormal(0.5, 0.5, point, normal);
     EXPECT_EQ((normal[2] > 0) == fit->getOrientation(), basis->getOrientation()) << turns;
+  }
+}
+
+// A bolt in inches that holds a nut in metres, in a gear in millimetres.
+TEST(TopProductBuilder, WhatIsNoProductAnyMoreKeepsItsSize) {
+  for (const bool isFromElsewhere : {false, true}) {
+    TestDefinition d;
+    std::optional<TestDefinition> library(std::in_place);
+    TestDefinition& owner = isFromElsewhere ? *library : d;
+    auto* const nut = owner.product({pointLeaf("nut", {1, 0, 0})});
+    auto* const bolt = owner.product({pointLeaf("bolt", {1, 0, 0})});
+    auto* const gear = owner.product({pointLeaf("gear", {1, 0, 0})});
+    tableOf(*nut).setLengthUnit(create_length_unit("m"));
+    tableOf(*bolt).setLengthUnit(create_length_unit("in"));
+    TestDefinition::instance(bolt, nut, shift(0, 1));
+    TestDefinition::instance(gear, bolt, shift(0, 0, 1));
+    const Lines expected{"bolt 25.4 0 1", "gear 1 0 0", "nut 1000 25.4 1"};
+    EXPECT_EQ(visiblePoints(*owner.owner), expected);
+    if (isFromElsewhere) {
+      d.owner->product.addProductShape(library->owner->product.getProductShape(2));
+      EXPECT_EQ(visiblePoints(*d.owner), expected);
+      library.reset();
+      d.owner->announceValueChange();
+    } else {
+      d.owner->product.removeProductShape(1);
+    }
+    EXPECT_EQ(visiblePoints(*d.owner), expected);
+    EXPECT_EQ(visiblePoints(*definitionOf(*savedAndRead(*d.owner))), expected);
   }
 }
 

@@ -5,7 +5,7 @@
 #include "modelbase/scene/scene_branches.h"
 #include "modelbase/scene/scene_graph.h"
 #include "modelbase/scene/scene_graph_traversal.h"
-#include "modelbase/scene/side_styles.h"
+#include "modelbase/scene/scene_leaves.h"
 #include "modelbase/style/surface_side_style.h"
 
 namespace krModelDefn {
@@ -17,13 +17,15 @@ using Path = scene_graph_traversal_path;
 constexpr auto kPassBy = [](const scene_node&) {};
 
 // Calls visit(node, path to its parent) for every link of the graph, and goes below a node once if
-// that says true. Then it calls visitShape(node) for what has a look of its own. It keeps to the
-// enabled choices and to the graph's own model.
+// that says true. Then it calls visitShape(node) for what has a look of its own. It enters all
+// choices, but keeps to the graph's own model.
 template <class Visit, class VisitShape = decltype(kPassBy)>
 class LinkWalk : public scene_graph_traversal {
  public:
   LinkWalk(const scene_graph* graph, Visit visit, VisitShape visitShape = kPassBy)
-      : scene_graph_traversal(graph), m_visit(visit), m_visitShape(visitShape) {}
+      : scene_graph_traversal(graph), m_visit(visit), m_visitShape(visitShape) {
+    enableAllChoices(true);
+  }
 
   bool preNode(scene_node* node) override { return m_visit(*node, getPath()); }
   bool preNodeGroup(scene_node_group* node) override { return isNew(node); }
@@ -60,6 +62,12 @@ std::vector<const scene_node*> childrenOf(const scene_node& node) {
   return children;
 }
 
+bool choosesAlike(const scene_node_switch& a, const scene_node_switch& b) {
+  bool alike = a.getNumItems() == b.getNumItems();
+  for (int i = 0; alike && i < a.getNumItems(); ++i) alike = a.isEnabled(i) == b.isEnabled(i);
+  return alike;
+}
+
 }  // namespace
 
 scene_survey::scene_survey(const scene_graph* graph) {
@@ -72,15 +80,25 @@ scene_survey::scene_survey(const scene_graph* graph) {
         if (layer >= 0 && (!above || above->getNode()->getLayerIndex() != layer))
           m_layers.insert(keyOf(&node), layer);
         anyHidden |= !node.getVisible();
+        if (typeid(node) == typeid(scene_node_switch)) {
+          const auto& choices = static_cast<const scene_node_switch&>(node);
+          const auto* const first = m_firstSwitches.insert(keyOf(&node), &choices).first.value();
+          m_formsDiffer = m_formsDiffer || !choosesAlike(*first, choices);
+        }
         return true;
       },
       [&](const scene_node& shape) {
         const scene_node* const first = m_firstShapes.insert(keyOf(&shape), &shape).first.value();
-        m_anyVariants = m_anyVariants || (first != &shape && looksOf(*first) != looksOf(shape));
+        if (first == &shape) return;
+        m_looksDiffer = m_looksDiffer || looksOf(*first) != looksOf(shape);
+        m_formsDiffer = m_formsDiffer || faceStylesOf(*first) != faceStylesOf(shape);
       })
       .traverse();
-  if (!anyHidden) return;
+  if (anyHidden) findHidden(graph);
+  if (m_looksDiffer) findPlainParts(graph);
+}
 
+void scene_survey::findHidden(const scene_graph* graph) {
   LinkWalk(graph, [&](const scene_node& node, const Path*) {
     if (!node.getVisible() && m_hiddenNodes.insert(&node).second)
       m_seenElsewhere.insert(keyOf(&node), false);
@@ -89,7 +107,7 @@ scene_survey::scene_survey(const scene_graph* graph) {
   LinkWalk(graph, [&](const scene_node& node, const Path*) {
     if (!node.getVisible()) return false;
     const auto found = m_seenElsewhere.find(keyOf(&node));
-    if (found != m_seenElsewhere.end() && !found.value()) found.value() = m_anyVariants = true;
+    if (found != m_seenElsewhere.end() && !found.value()) found.value() = m_formsDiffer = true;
     return true;
   }).traverse();
 }
@@ -100,85 +118,113 @@ const void* scene_survey::keyOf(const scene_node* node) {
 }
 
 const void* scene_survey::variantOf(const scene_node* node) const {
-  if (!m_anyVariants || !node) return node ? keyOf(node) : nullptr;
+  return node ? classOf(node, true) : nullptr;
+}
+
+const void* scene_survey::classOf(const scene_node* node, bool withLooks) const {
+  withLooks = withLooks && m_looksDiffer;
+  if (!withLooks && !m_formsDiffer) return keyOf(node);
   // A transform node and the group in it that show one entity become one item.
   const auto* const reference = dynamic_cast<const scene_node_reference*>(node);
   if (const scene_node* const item = reference ? reference->getItem() : nullptr;
       item && keyOf(item) == keyOf(node) && !isHiddenHereOnly(item))
-    return variantOf(item);
-  if (const auto known = m_variants.find(node); known != m_variants.end()) return known.value();
-  Content content = contentOf(*node);
-  const void* const variant =
-      content.empty() ? keyOf(node) : m_contents.emplace(std::move(content), node).first->second;
-  m_variants.insert(node, variant);
-  return variant;
+    return classOf(item, withLooks);
+  Classes& classes = withLooks ? m_variants : m_forms;
+  if (const auto known = classes.keys.find(node); known != classes.keys.end()) return known.value();
+  const void* const found = classes.firsts.emplace(contentOf(*node, withLooks), node).first->second;
+  classes.keys.insert(node, found);
+  return found;
 }
 
-// What sets the node apart from others of its entity; empty for the usual ones.
-scene_survey::Content scene_survey::contentOf(const scene_node& node) const {
+scene_survey::Content scene_survey::contentOf(const scene_node& node, bool withLooks) const {
   Content content{keyOf(&node)};
-  bool isUsual = true;
+  const void *const isHidden = &m_hiddenNodes, *const isOff = &m_firstSwitches;  // no nodes
+  const auto* const choices = dynamic_cast<const scene_node_switch*>(&node);
   const std::vector<const scene_node*> children = childrenOf(node);
-  for (const scene_node* const child : children) {
-    const bool isHidden = child && isHiddenHereOnly(child);
-    if (isHidden) content.push_back(this);  // which stands for no node
-    content.push_back(variantOf(child));
-    isUsual &= !isHidden && (!child || content.back() == keyOf(child));
+  for (int i = 0; i < std::ssize(children); ++i) {
+    if (choices && !choices->isEnabled(i)) content.push_back(isOff);
+    if (children[i] && isHiddenHereOnly(children[i])) content.push_back(isHidden);
+    content.push_back(children[i] ? classOf(children[i], withLooks) : nullptr);
   }
-  if (const auto first = m_firstShapes.find(keyOf(&node));
-      children.empty() && first != m_firstShapes.end()) {
-    const Content looks = looksOf(node);
-    content.insert(content.end(), looks.begin(), looks.end());
-    isUsual = first.value() == &node || looks == looksOf(*first.value());
+  if (!children.empty() || !m_firstShapes.contains(keyOf(&node))) return content;
+  const auto append = [&](const Content& more) {
+    content.insert(content.end(), more.begin(), more.end());
+  };
+  append(faceStylesOf(node));
+  if (withLooks) append(looksOf(node));
+  return content;
+}
+
+// A style of an instance covers those of the shapes in it, but can't take away what it lacks
+// itself. So a part is made as it is where it isn't painted, or has the fewest kinds of styles.
+void scene_survey::findPlainParts(const scene_graph* graph) {
+  LinkWalk(graph, [&](const scene_node& node, const Path*) {
+    if (typeid(node) != typeid(scene_node_part)) return true;
+    const Looks looks = looksBelow(node);
+    const scene_node_part*& plain = m_plainParts[classOf(&node, false)][looks.kinds];
+    if (!plain || (looksBelow(*plain).areAlike && !looks.areAlike))
+      plain = static_cast<const scene_node_part*>(&node);
+    return true;
+  }).traverse();
+}
+
+const scene_node_part* scene_survey::plainPartOf(const scene_node_part* node) const {
+  if (!m_looksDiffer) return node;
+  const Looks looks = looksBelow(*node);
+  const auto found = m_plainParts.find(classOf(node, false));
+  if (!looks.areAlike || found == m_plainParts.end()) return node;
+  const scene_node_part* plain = node;
+  int fewest = std::popcount(looks.kinds) + 1;
+  for (unsigned kinds = 0; kinds <= looks.kinds; ++kinds) {
+    const scene_node_part* const part = found.value()[kinds];
+    if (!part || (kinds & ~looks.kinds) || std::popcount(kinds) >= fewest) continue;
+    plain = part;
+    fewest = std::popcount(kinds);
   }
-  return isUsual ? Content() : content;
+  return plain;
 }
 
-// One shape for all, so that a part stays one. A style of an instance covers those below, but can't
-// take away what it lacks itself.
-const void* scene_survey::variantOfPart(const scene_node* node) const {
-  const scene_node* const look = commonLookOf(node);
-  if (!look) return variantOf(node);
-  const auto mark = [&](bool has) -> const void* { return has ? this : nullptr; };
-  const bool hasSurface = look->getSurfaceStyle(true) || look->getSurfaceStyle(false) ||
-                          look->getLayeredShader(true) || look->getLayeredShader(false);
-  const Content content{keyOf(node), mark(look->getPointStyle()), mark(look->getCurveStyle()),
-                        mark(hasSurface)};
-  return m_contents.emplace(content, node).first->second;
-}
-
-const scene_node* scene_survey::commonLookOf(const scene_node* node) const {
-  return m_anyVariants ? findCommonLook(*node).value_or(nullptr) : nullptr;
-}
-
-// What is hidden here only, faces with styles of their own and external models count as different.
-scene_survey::Look scene_survey::findCommonLook(const scene_node& node) const {
-  if (const auto known = m_commonLooks.find(&node); known != m_commonLooks.end())
-    return known.value();
+scene_survey::Looks scene_survey::looksBelow(const scene_node& node) const {
+  if (const auto known = m_looks.find(&node); known != m_looks.end()) return known.value();
+  Looks looks;
   const std::vector<const scene_node*> children = childrenOf(node);
-  const auto* const shell = dynamic_cast<const scene_shell*>(&node);
-  const bool isAlone = (shell && shell->numFaceStyles(true) + shell->numFaceStyles(false) > 0) ||
-                       dynamic_cast<const scene_external_model*>(&node);
-  Look common = children.empty() && m_firstShapes.contains(keyOf(&node)) ? &node : nullptr;
-  if (isAlone) common.reset();
-  for (const scene_node* const child : children) {
-    if (!child || !common) continue;
-    const Look look = isHiddenHereOnly(child) ? Look() : findCommonLook(*child);
-    if (!look || !*common)
-      common = look;
-    else if (*look && !lookAlike(**look, **common))
-      common.reset();
+  if (children.empty() && m_firstShapes.contains(keyOf(&node))) {
+    looks.common = &node;
+    const bool hasSurface = node.getSurfaceStyle(true) || node.getSurfaceStyle(false) ||
+                            node.getLayeredShader(true) || node.getLayeredShader(false);
+    looks.kinds =
+        (node.getPointStyle() ? 1 : 0) | (node.getCurveStyle() ? 2 : 0) | (hasSurface ? 4 : 0);
   }
-  m_commonLooks.insert(&node, common);
-  return common;
+  for (const scene_node* const child : children) {
+    if (!child) continue;
+    const Looks more = looksBelow(*child);
+    looks.kinds |= more.kinds;
+    looks.areAlike = looks.areAlike && more.areAlike &&
+                     (!looks.common || !more.common || lookAlike(*looks.common, *more.common));
+    if (!looks.common) looks.common = more.common;
+  }
+  if (!looks.areAlike) looks.common = nullptr;
+  m_looks.insert(&node, looks);
+  return looks;
 }
 
 scene_survey::Content scene_survey::looksOf(const scene_node& shape) const {
-  Content looks{shape.getPointStyle(), shape.getCurveStyle(), shape.getLayeredShader(true),
-                shape.getLayeredShader(false)};
-  forEachSideStyle(shape,
-                   [&](const surface_side_style* style) { looks.push_back(firstLike(style)); });
-  return looks;
+  return {shape.getPointStyle(),
+          shape.getCurveStyle(),
+          shape.getLayeredShader(true),
+          shape.getLayeredShader(false),
+          firstLike(shape.getSurfaceStyle(true)),
+          firstLike(shape.getSurfaceStyle(false))};
+}
+
+// These win over a style of the whole, so instances can't differ in them.
+scene_survey::Content scene_survey::faceStylesOf(const scene_node& shape) const {
+  Content styles;
+  const auto* const shell = dynamic_cast<const scene_shell*>(&shape);
+  for (const bool front : {true, false})
+    for (int face = 0; shell && face < shell->numFaceStyles(front); ++face)
+      styles.push_back(firstLike(shell->getFaceStyle(face, front)));
+  return styles;
 }
 
 // Equal styles count as one, since a file may have one for each instance.

@@ -14,6 +14,8 @@ namespace krModelDefn {
 
 class scene_graph;
 class scene_node;
+class scene_node_part;
+class scene_node_switch;
 class surface_side_style;
 
 // Tells what the nodes of a scene graph are by themselves from what they inherit.
@@ -36,13 +38,13 @@ class scene_survey {
   // What the nodes of one entity have in common; a node without entity stands for itself.
   static const void* keyOf(const scene_node* node);
   // The same for nodes below which the same is to be seen: instances of one entity differ where
-  // some have other colours, or hide here only what others show.
+  // some have other colours, choose otherwise, or hide here only what others show.
   const void* variantOf(const scene_node* node) const;
-  // The same for parts, but instances that differ only in a colour of the whole are one.
-  const void* variantOfPart(const scene_node* node) const;
-  // One of the shapes below the node if all of these look alike, in a graph with such instances;
-  // else null.
-  const scene_node* commonLookOf(const scene_node* node) const;
+  // The node of the same part that a style of the whole turns into this one, so that both can be
+  // instances of one shape. Most often the node itself.
+  const scene_node_part* plainPartOf(const scene_node_part* node) const;
+  // One of the shapes below the node if all of these look alike; else null.
+  const scene_node* commonLookOf(const scene_node* node) const { return looksBelow(*node).common; }
   bool lookAlike(const scene_node& a, const scene_node& b) const {
     return looksOf(a) == looksOf(b);
   }
@@ -58,23 +60,38 @@ class scene_survey {
     auto operator<=>(const SideValues&) const = default;
   };
 
-  // Without a value, if shapes look different; null, if there are none.
-  using Look = std::optional<const scene_node*>;
+  // Nodes that are the same in some regard have the same key.
+  struct Classes {
+    kr::unordered_map<const scene_node*, const void*> keys;
+    std::map<Content, const scene_node*> firsts;  // each with the first node that has it
+  };
 
-  Content contentOf(const scene_node& node) const;
-  Look findCommonLook(const scene_node& node) const;
+  struct Looks {
+    const scene_node* common = nullptr;
+    bool areAlike = true;
+    unsigned kinds = 0;  // a bit for each kind of style that any of them has
+  };
+
+  const void* classOf(const scene_node* node, bool withLooks) const;  // else of its form
+  Content contentOf(const scene_node& node, bool withLooks) const;
+  Looks looksBelow(const scene_node& node) const;
   Content looksOf(const scene_node& shape) const;
+  Content faceStylesOf(const scene_node& shape) const;
   const surface_side_style* firstLike(const surface_side_style* style) const;
+  void findHidden(const scene_graph* graph);
+  void findPlainParts(const scene_graph* graph);
 
   kr::unordered_set<const scene_node*> m_hiddenNodes;    // those below visible ones
   kr::unordered_map<const void*, bool> m_seenElsewhere;  // for their entities
   kr::unordered_map<const void*, const scene_node*, hash_by_place> m_firstShapes;
+  kr::unordered_map<const void*, const scene_node_switch*> m_firstSwitches;
   kr::unordered_map<const void*, int> m_layers;
   int m_numLinks = 0;
-  bool m_anyVariants = false;
-  mutable kr::unordered_map<const scene_node*, const void*> m_variants;
-  mutable kr::unordered_map<const scene_node*, Look> m_commonLooks;
-  mutable std::map<Content, const scene_node*> m_contents;  // each with the first node that has it
+  bool m_looksDiffer = false, m_formsDiffer = false;  // of what has one key
+  mutable Classes m_variants, m_forms;
+  mutable kr::unordered_map<const scene_node*, Looks> m_looks;
+  // For each form, by the kinds of styles.
+  kr::unordered_map<const void*, std::array<const scene_node_part*, 8>> m_plainParts;
   mutable kr::unordered_map<const surface_side_style*, const surface_side_style*> m_styles;
   mutable std::map<SideValues, const surface_side_style*> m_firstStyles;
 };

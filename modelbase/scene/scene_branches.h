@@ -36,7 +36,8 @@ class scene_node_group : public scene_node {
   kr::vector<scene_node_link<>> m_items;
 };
 
-// A group whose items can be turned on and off: design variants, or levels chosen by distance.
+// A group whose items can be turned on and off: design variants, or levels chosen by distance. A
+// part that is placed four times has four switches of one name, each with a choice of its own.
 class scene_node_switch : public scene_node_group {
  public:
   int addItem(scene_node* item) override;  // enabled, with the value 1

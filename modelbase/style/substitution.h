@@ -3,7 +3,8 @@
 #include "modelbase/material/layered_shader.h"
 
 // Rules that override how scene nodes look without touching their styles. The model's style aspect
-// keeps them in a list, and applies them whenever the scene graph is refreshed.
+// keeps them in a list, and applies them whenever the scene graph is refreshed. Faces with styles
+// of their own keep these: a white door with one red face keeps that red.
 namespace krModelDefn {
 
 class model;

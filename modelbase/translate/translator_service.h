@@ -12,7 +12,8 @@ class ProtectedWrite;
 //   bool readTovraModelFromFile(const krString::IString& file, input_service*)
 //   bool writeTovraModelToFile(const krString::IString& file, const model*, output_service*)
 // A built-in translator overrides localReadModel or localWriteFile instead. Failures are reported
-// on the application output. A service runs one translation at a time.
+// on the application output, but what a translator throws goes through to the host. A service runs
+// one translation at a time.
 namespace krModelDefn {
 
 class model;

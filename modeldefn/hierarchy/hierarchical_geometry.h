@@ -14,6 +14,10 @@
 
 // The leaves of the assembly tree. Each holds one thing, which must not be null, and passes its
 // value changes on.
+//
+// Meshes have single precision, so a shape with national coordinates in itself, 5,000 km from its
+// origin, gets one in steps of half a metre. Let it begin near its origin, and place it by a
+// matrix.
 
 namespace krGeom {
 class CompactMesh;

@@ -37,7 +37,8 @@ class described : public Collection {
   appearance_part<text> m_description;
 };
 
-// A layer: entities that are hidden, coloured or mirrored together.
+// A layer: entities that are hidden, coloured or mirrored together. None can be taken off again but
+// by a new layer with the others, in place of this one in the layer_set.
 class presentation_layer_assignment : public described<named_entity_ptr_collection> {
  public:
   presentation_layer_assignment() : described(nullptr, nullptr) {}

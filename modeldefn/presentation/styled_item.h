@@ -39,7 +39,8 @@ class styled_item : public presenting_item {
   // A second plain assignment is merged with the first into a new one; neither is changed.
   void addStyle(const Style& style);
 
-  // An override takes this item's place below the entity that it names, such as one instance.
+  // An override takes this item's place below the entity that it names, such as one instance. One
+  // that names a face has no effect: a plain item of the face wins over all others.
   int getNumOverrides() const { return m_overrides.size(); }
   styled_item* getOverride(int i) const { return m_overrides[i].get(); }
   const kr::Reference<styled_item>& addOverride(const entity* item, const Style& style);

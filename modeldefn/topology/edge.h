@@ -24,7 +24,8 @@ class edge : public topological_representation_item {
 };
 
 // The stretch of a curve between the feet of two vertices; all of it if they are the same. On a
-// closed curve the sense says which way round it goes; on an open one the vertices decide.
+// closed curve the sense says which way round it goes; on an open one the vertices decide. Who
+// knows the parameters hands that stretch over as a trimmed_curve, as feet are searched for.
 class edge_curve : public with_geometry<edge> {
  public:
   edge_curve(const kr::Reference<vertex>& start, const kr::Reference<vertex>& end,

@@ -62,7 +62,8 @@ class Topology : public kr::ReferenceCount {
   Vertex allocVertex(const krLinear::Point& position);
   Edge allocEdge(Vertex v1, Vertex v2);  // with one coedge and without a curve
   Face allocFace(SurfaceRef surface);
-  // The edges should make a closed chain; `reversed` ones are run through from v2 to v1.
+  // The edges should make a closed chain; `reversed` ones are run through from v2 to v1. The loop
+  // of a hole runs against the face's first one.
   Loop allocLoop(Face face, const kr::vector<Edge>& edges, const kr::vector<bool>& reversed);
   Loop allocLoop(Face face, Edge e0, bool r0);
   Loop allocLoop(Face face, Edge e0, bool r0, Edge e1, bool r1);

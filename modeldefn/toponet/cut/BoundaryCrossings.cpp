@@ -80,13 +80,13 @@ Crossing crossingAt(Coedge coedge, const krNQ::nqCompactSpline& curve, double t,
   return {coedge.loop(), coedge, t, 0, kind, pointAt(curve, t)};
 }
 
-bool isClosed(const krNQ::nqCompactSpline& curve) {
+bool isClosed(const krNQ::nqCompactSpline& curve, double largestGap = NQ_tol_dist) {
   constexpr double kLargestShare = 1e-3;  // of the curve: one shorter than the tolerance is open
   Point start, end;
   krNQ::evaluateEndPoints(curve, start, end);
   krLinear::Range3d box;
   curve.getBoundingBox(coordinates(box.min), coordinates(box.max));
-  return distance(start, end) <= std::min(NQ_tol_dist, kLargestShare * distance(box.min, box.max));
+  return distance(start, end) <= std::min(largestGap, kLargestShare * distance(box.min, box.max));
 }
 
 // A crossing's place on both curves.
@@ -99,7 +99,8 @@ struct Stop {
 std::vector<Stop> stopsOf(const Crossings& crossings, const CurveOnSurface& whole,
                           const krNQ::nqCompactSurface& surface, double tolerance) {
   const Range1d domain = domainOf(*whole.curve), uvDomain = domainOf(*whole.uv);
-  const bool closed = isClosed(*whole.curve);
+  constexpr double kSeamGap = 5;  // tolerances; pushed surfaces are that far open at their seams
+  const bool closed = isClosed(*whole.curve, kSeamGap * tolerance);
   std::vector<Stop> stops;
   for (int i = 0; i < crossings.size(); ++i) {
     const Point& point = crossings[i].point;
@@ -120,7 +121,7 @@ SplineRef acrossEnds(const SplineRef& closedCurve, double from, double to) {
 
 }  // namespace
 
-double crossingTolerance(Face face) {
+double crossingTolerance(Face face, const Tolerances& tolerances) {
   constexpr double kUsual = 0.001;
   constexpr double kFinestShare = 1e-7;   // of the face; the kernel's curves are hardly better
   constexpr double kGapMargin = 3;        // samples miss the widest place
@@ -136,7 +137,7 @@ double crossingTolerance(Face face) {
     gap = std::max(gap, gapOf(coedge, *curve));
   }
   const double size = box.isUnbounded() ? 1 : distance(box.min, box.max);
-  return std::max({kUsual * std::min(size, 1.0), kFinestShare * size,
+  return std::max({std::min(kUsual, tolerances.g0Tol()) * std::min(size, 1.0), kFinestShare * size,
                    std::min(kGapMargin * gap, kLargestShare * size)});
 }
 

@@ -1,13 +1,15 @@
 #pragma once
 
+#include "modeldefn/curvenet/editing/Tolerances.h"
 #include "modeldefn/toponet/core/Topology.h"
 
 // Where a curve on a face meets the face's edges, and which of its pieces lie inside.
 namespace krModeling::CNetTopo {
 
-// Curves on the face that come this near meet: 0.001, less for a face that is smaller than 1, and
-// more for one larger than 10,000 or where its edges lie off its surface.
-double crossingTolerance(Face face);
+// Curves on the face that come this near meet: 0.001 or the caller's tolerance if that is finer,
+// less for a face that is smaller than 1, and more for one larger than 10,000 times this or where
+// its edges lie off its surface.
+double crossingTolerance(Face face, const Tolerances& tolerances = Tolerances::defaultUnitLength());
 
 struct EdgeSplineIntersectionPoint {
   enum Kind : int { Interior, Start, End };  // Start is the edge's v1, however its curve runs

@@ -1,6 +1,7 @@
 #include <random>
 
 #include "modeldefn/toponet/TestSolids.h"
+#include "modeldefn/toponet/build/Extrude.h"
 #include "modeldefn/toponet/build/Revolve.h"
 #include "modeldefn/toponet/convert/FaceMeshes.h"
 #include "modeldefn/toponet/curves/SplitEdge.h"
@@ -294,6 +295,47 @@ TEST(IntersectSurface, CutsFacesThatAreSmallOrLooselyMade) {
     EXPECT_EQ(countsOf(*t), (std::array{6, 7, 2}));
     EXPECT_TRUE(hasArea(*t, size * size));
   }
+}
+
+TEST(IntersectSurface, InMetresATighterToleranceTellsTheSidesOfASheetApart) {
+  Tolerances metres = tolerances();
+  metres.setG0Tol(1e-6);
+  Topology t;
+  Expansion sheet(
+      kr::set<Entity>{addPlate(t, {{0, 0, 0}, {0.2, 0, 0}, {0.2, 1.5e-3, 0}, {0, 1.5e-3, 0}})});
+  extrude(t, sheet, {0, 0, 6}, metres);
+  IntersectSurface(t, metres).intersect({{0, 0, 3}, Normal::zAxis});
+  EXPECT_EQ(t.numFaces(), 10);
+
+  Topology strip;
+  const Face narrow = addPlate(strip, {{0, 0, 0}, {6, 0, 0}, {6, 5e-4, 0}, {0, 5e-4, 0}});
+  Face newFace;
+  EdgeChain first, second;
+  EXPECT_TRUE(SplitFace(metres, strip)(narrow, 0, 3, newFace, first, second));
+}
+
+TEST(IntersectSurface, CutsAPipeWhoseSeamIsSlightlyOpen) {
+  Topology t;
+  const Edge rim = addCircle(t, {}, 8);
+  const Point start = rim.v1().position();
+  setCurveWithEndPoints(t, rim, withEndsAt(rim.curve(), start, start + Vector(1e-3, 0, 2e-3)),
+                        false);
+  Expansion expansion(kr::set<Entity>{rim});
+  extrude(t, expansion, {0, 0, 10}, tolerances());
+  IntersectSurface(t, tolerances()).intersect({{0, 0, 5}, Normal::zAxis});
+  EXPECT_EQ(t.numFaces(), 2);
+}
+
+// A neighbour's cut has left a vertex on the slanted side of the tip.
+TEST(IntersectSurface, CutsTheTipOfAThinWedge) {
+  Topology t;
+  const double origin[] = {0, 0, 0}, right[] = {100, 0, 0}, up[] = {0, 25, 0};
+  const Face wedge = t.allocFace(compactSurface(krNQ::OwnedSurface(nq_srf_pln(origin, right, up))));
+  addLoopOnSurface(t, wedge, {{0, 0}, {1, 1}, {0, 1}});
+  Edge rest;
+  splitEdge(t, t.firstEdge(), rest, Point(99.96, 24.99, 0));
+  IntersectSurface(t, tolerances()).intersect({{99.96, 0, 0}, Normal::xAxis});
+  EXPECT_EQ(t.numFaces(), 2);
 }
 
 TEST(IntersectSurface, CutsAFaceShorterThanTheKernelsTolerance) {

@@ -59,7 +59,8 @@ krNQ::OwnedSurface surfaceAround(Face face) {
 }
 
 // Where an edge touches the plane in its vertex, the kernel takes the nearest stretch of that edge
-// for the section, and the curve that runs to the vertex ends short of it.
+// for the section, and the curve that runs to the vertex ends short of it. A vertex that the
+// section passes on its way is none that it should end at.
 void reachVertices(Face face, const krLinear::Plane& plane, double tolerance, double reach,
                    CurveOnSurface& section) {
   struct End {
@@ -68,6 +69,11 @@ void reachVertices(Face face, const krLinear::Plane& plane, double tolerance, do
   krNQ::evaluateEndPoints(*section.curve, ends[0].curve, ends[1].curve);
   krNQ::evaluateEndPoints(*section.uv, ends[0].uv, ends[1].uv);
   const Point2 size = domainOf(*face.surface()).size();
+  const auto passes = [&](const Point& vertex, double gap) {
+    double t = 0;
+    return krNQ::closestPoint(*section.curve, vertex, t) >= 0 &&
+           distance(vertex, pointAt(*section.curve, t)) < gap / 2;
+  };
   bool moved = false;
   for (End& end : ends) {
     constexpr double kNear = 0.01;  // of the domain; the other side of a seam is farther
@@ -79,7 +85,7 @@ void reachVertices(Face face, const krLinear::Plane& plane, double tolerance, do
       const double gap = distance(vertex, from.curve);
       if (gap >= nearest || std::abs(plane.eval(vertex)) > tolerance ||
           std::abs(uv.x - from.uv.x) > kNear * size.x ||
-          std::abs(uv.y - from.uv.y) > kNear * size.y)
+          std::abs(uv.y - from.uv.y) > kNear * size.y || passes(vertex, gap))
         continue;
       nearest = gap;
       end = {vertex, {uv.x, uv.y, 0}};
@@ -151,10 +157,10 @@ bool IntersectSurface::intersectFace(Face face, const krLinear::Plane& plane) {
   // of it by the root of this.
   constexpr double kAccuracy = 0.0003;
   const std::vector<CurveOnSurface> sections =
-      sectionsOf(face, plane, kAccuracy * crossingTolerance(face));
+      sectionsOf(face, plane, kAccuracy * crossingTolerance(face, m_tolerances));
   if (sections.empty()) return false;
   if (!hasParamCurves(face)) recomputeParamCurves(m_topology, m_tolerances, face);
-  const double tolerance = crossingTolerance(face);
+  const double tolerance = crossingTolerance(face, m_tolerances);
   const auto entersFace = [&](const CurveOnSurface& section) {
     return runsInside(face, section, tolerance) ||
            std::ranges::any_of(crossingsOf(section, {face}, tolerance),

@@ -66,8 +66,8 @@ Edge cutAcross(Topology& topology, Face face, const CurveOnSurface& iso, const C
 }
 
 // Whether it meets the boundary only at its ends, and lies on the inner side of that.
-bool leadsThrough(Face face, const FaceCut& cut) {
-  const double tolerance = crossingTolerance(face);
+bool leadsThrough(Face face, const FaceCut& cut, const Tolerances& tolerances) {
+  const double tolerance = crossingTolerance(face, tolerances);
   Crossings crossings;
   intersectSplineWithFaceBoundaries(face, kernelSpline(cut.curve), crossings, tolerance);
   const auto isAtEnd = [&](const EdgeSplineIntersectionPoint& crossing) {
@@ -89,7 +89,7 @@ Edge SplitFace::operator()(Face face, int direction, double parameter, Face& new
   if (!face || !face.surface() || loopsOf(face).size() > 2) return {};
   const CurveOnSurface iso = isoCurveOf(face.surface(), direction != 0, parameter);
   if (!iso.curve) return {};
-  const double tolerance = crossingTolerance(face);
+  const double tolerance = crossingTolerance(face, m_tolerances);
   Crossings crossings;
   intersectSplineWithFaceBoundaries(face, kernelSpline(iso.curve), crossings, tolerance);
   if (crossings.size() > 2) return {};
@@ -114,7 +114,7 @@ Edge SplitFace::operator()(Face face, Vertex first, Vertex second, Face& newFace
   if (!line) return {};
   const FaceCut cut{first, second, imageOnSurface(line, face.surface(), m_tolerances.g0Tol()),
                     line};
-  if (cut.curve && !leadsThrough(face, cut)) return {};
+  if (cut.curve && !leadsThrough(face, cut, m_tolerances)) return {};
   return cutFace(m_topology, face, cut, newFace);
 }
 

@@ -189,6 +189,24 @@ TEST(OffsetEdge, KeepsItsDistanceOnTheSideOfTheCurve) {
   }
 }
 
+TEST(OffsetEdge, BesideAClosedEdgeIsARingUnlessThatHasACorner) {
+  const SplineRef drop = bezierCurve({{0, 0, 0}, {60, 20, 0}, {60, -20, 0}, {0, 0, 0}});
+  for (const SplineRef& curve : {circle({1000, 500, 200}, 50), drop}) {
+    Topology t;
+    const Vertex start = t.allocVertex(pointAt(*curve, domainOf(*curve).min));
+    const Edge edge = t.allocEdge(start, start);
+    setCurveWithEndPoints(t, edge, curve, false);
+    OffsetEdge strip(t, tolerances());
+    strip(edge, 2, Normal::zAxis);
+    EXPECT_EQ(t.numEdges(), curve == drop ? 4 : 3);
+    const double area = measure(t, 1e-3).area;
+    OffsetFace(t, tolerances())(strip.getFace(), 3);
+    orientOutwards(t);
+    EXPECT_TRUE(isAbout(measure(t, 1e-3).volume, 3 * area));
+    EXPECT_EQ(measure(t, 1e-3).openEdges, 0);
+  }
+}
+
 TEST(OffsetCurve, IsTheSameInMillimetresAndMetres) {
   int spans[2];
   for (int i : {0, 1}) {

@@ -24,6 +24,13 @@ SplineRef offsetCurveOf(Edge edge, double distance, const Normal& normal,
   return fitOffsetCurve(curve, offsetAt, true, tolerances.g0Tol());
 }
 
+// Beside a corner where a closed edge begins, the far side has ends of its own.
+bool isClosed(const SplineRef& offsetCurve, const Tolerances& tolerances) {
+  Point start, end;
+  krNQ::evaluateEndPoints(*offsetCurve, start, end);
+  return tolerances.isG0(start, end);
+}
+
 void moveToCurveEnds(const Tolerances& tolerances, Topology& topology, Edge edge) {
   Point start, end;
   if (!edge.computeEndPoints(start, end)) return;
@@ -55,10 +62,11 @@ void OffsetEdge::operator()(Edge edge, double distance, const Normal& normal) {
   const SplineRef curve = offsetCurveOf(edge, distance, normal, m_editor.tol());
   if (!curve) return;
   Topology& topology = m_editor.topo();
-  const Vertex start = topology.allocVertex(), end = topology.allocVertex();
+  const bool isRing = edge.periodic() && isClosed(curve, m_editor.tol());
+  const Vertex start = topology.allocVertex(), end = isRing ? start : topology.allocVertex();
   const Edge offset = topology.allocEdge(start, end);
   const Edge atV1 = topology.allocEdge(edge.v1(), start);
-  const Edge atV2 = topology.allocEdge(edge.v2(), end);
+  const Edge atV2 = isRing ? atV1 : topology.allocEdge(edge.v2(), end);
   const Face face = topology.allocFace(nullptr);
   topology.allocLoop(face, edge, false, atV2, false, offset, true, atV1, true);
   m_editor.init(edge, offset, atV2, atV1, face);

@@ -66,32 +66,32 @@ SweptSides sweepSides(const kr::vector<SplineRef>& sides, const SplineRef& rail,
   return swept;
 }
 
-// Between two rails lies the first side. The next ones go along the second rail, and the last one
-// closes the ring.
+// Between two rails lies the first side. The others are one rib from the second rail back to the
+// first.
 SweptSides sweepOutline(const kr::vector<SplineRef>& sides, const kr::vector<SplineRef>& rails) {
   if (rails.size() == 1) return sweepSides(sides, rails[0]);
-  kr::vector<SplineRef> middle;
-  for (int k = 1; k + 1 < sides.size(); ++k) middle.append(sides[k]);
+  kr::vector<SplineRef> others = sides;
+  others.erase(others.begin());
   SweptSides swept = sweepSides({sides[0]}, rails[0], rails[1]);
-  const SweptSides next = sweepSides(middle, rails[1]);
+  const SweptSides next = sweepSides(others, rails[1], rails[0]);
   if (swept.isEmpty() || next.isEmpty()) return {};
   swept.append(next);
-  const SurfaceRef& neighbour = next.back().wall;
-  const SweptSides last =
-      sweepSides({sides.back()}, isoCurve(neighbour, 1, domainOf(*neighbour).max.y), rails[0]);
-  if (last.isEmpty()) return {};
-  swept.append(last);
   return swept;
 }
 
-// A line from the rail to the hole goes along, as a rib begins on its rail.
-SweptSides sweepHole(const kr::vector<SplineRef>& sides, const SplineRef& rail) {
+// Lines from and to the rails go along, so that the hole moves as the outline does.
+SweptSides sweepHole(const kr::vector<SplineRef>& sides, const kr::vector<SplineRef>& rails) {
   if (sides.isEmpty() || !sides[0]) return {};
-  kr::vector<SplineRef> rib{bezierCurve(
-      {pointAt(*rail, domainOf(*rail).min), pointAt(*sides[0], domainOf(*sides[0]).min)})};
+  const bool isBetween = rails.size() == 2;
+  const Point start = pointAt(*sides[0], domainOf(*sides[0]).min);
+  kr::vector<SplineRef> rib{
+      bezierCurve({pointAt(*rails.back(), domainOf(*rails.back()).min), start})};
   rib.append(sides);
-  SweptSides swept = sweepSides(rib, rail);
-  if (!swept.isEmpty()) swept.erase(swept.begin());
+  if (isBetween) rib.append(bezierCurve({start, pointAt(*rails[0], domainOf(*rails[0]).min)}));
+  SweptSides swept = sweepSides(rib, rails.back(), isBetween ? rails[0] : nullptr);
+  if (swept.isEmpty()) return {};
+  swept.erase(swept.begin());
+  if (isBetween) swept.erase(swept.end() - 1);
   return swept;
 }
 
@@ -270,7 +270,7 @@ void SweepFace::sweep(int index, double t) {
   for (const kr::vector<Coedge>& loop : loops) {
     kr::vector<SplineRef> sides;
     for (Coedge coedge : loop) sides.append(sideOf(m_tolerances, coedge));
-    swept.append(swept.isEmpty() ? sweepOutline(sides, paths) : sweepHole(sides, paths[0]));
+    swept.append(swept.isEmpty() ? sweepOutline(sides, paths) : sweepHole(sides, paths));
     if (swept.back().isEmpty()) return;
   }
 

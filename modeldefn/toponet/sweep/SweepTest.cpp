@@ -225,6 +225,46 @@ TEST(SweepFace, TwoRailsSplitTheFaceBetweenThem) {
   EXPECT_TRUE(enclosesSolid(t, 2 + 16, 4));
 }
 
+// About z from the side of x on, rising by 1.5 each turn.
+SplineRef helix(const Point& start, double turns) {
+  constexpr int kArcs = 24;  // a turn
+  const double step = 2 * kPi / kArcs, radius = start.x;
+  const auto at = [&](double angle) {
+    return start + Vector(radius * (std::cos(angle) - 1), radius * std::sin(angle),
+                          1.5 * angle / (2 * kPi));
+  };
+  const auto along = [&](double angle) {
+    return Vector(-radius * std::sin(angle), radius * std::cos(angle), 1.5 / (2 * kPi)) * step / 3;
+  };
+  kr::vector<SplineRef> arcs;
+  for (int i = 0; i < kArcs * turns; ++i) {
+    const double a = i * step, b = a + step;
+    arcs.append(bezierCurve({at(a), at(a) + along(a), at(b) - along(b), at(b)}));
+  }
+  return compactSpline(kernelCurve(arcs).get());
+}
+
+TEST(SweepFace, AThreadBetweenTwoHelicesKeepsItsProfile) {
+  constexpr double kTurns = 4, kArea = (1.3 + 0.2) / 2 * 0.92, kHole = 0.1 * 0.1 / 2;
+  Topology t;
+  const Face face = addPolygon(t, {{4.08, 0, 0}, {4.08, 0, 1.3}, {5, 0, 0.75}, {5, 0, 0.55}});
+  addLoop(t, face, addVertices(t, {{4.5, 0, 0.6}, {4.6, 0, 0.6}, {4.5, 0, 0.7}}));
+  makePolygonFace(t, krLinear::Normal::yAxis, face);
+  const Vertex feet[] = {t.firstVertex(), t.next(t.firstVertex())};
+  for (Vertex foot : feet) {
+    const SplineRef rail = helix(foot.position(), kTurns);
+    const Vertex end = t.allocVertex(pointAt(*rail, domainOf(*rail).max));
+    setCurveWithEndPoints(t, t.allocEdge(foot, end), rail, false);
+  }
+  SweepFace(tolerances(), t, face).sweep(0, 1);
+  orientOutwards(t);
+  const double centre = 4.08 + 0.92 * (1.3 + 2 * 0.2) / (3 * (1.3 + 0.2));
+  const auto thread = measure(t, 1e-3);
+  EXPECT_EQ(thread.openEdges, 0);
+  EXPECT_TRUE(isAbout(thread.volume, 2 * kPi * kTurns * (kArea * centre - kHole * (4.5 + 0.1 / 3))))
+      << thread.volume;
+}
+
 TEST(SweepFace, OfTwoNeighboursTheOneThatLeansOverComesFirst) {
   Topology t;
   const Face face = addSquareWithWalls(t, {{0, -1, -4}, {0, 1, 4}});

@@ -341,8 +341,10 @@ class Sweep {
     std::vector<Rib> all = m_ribs;
     for (double t : jumps) {
       const auto next = std::ranges::upper_bound(m_ribs, t, {}, &Rib::t), last = next - 1;
-      if (t - last->t >= shortest() && next->t - t >= shortest())
-        all.push_back(mitred(t, blend(*last, *next, t)));
+      if (t - last->t < shortest() || next->t - t < shortest()) continue;
+      Points rib = blend(*last, *next, t);
+      if (m_rail2) faceSecondRail(t, m_frames.at(t, -1), rib);
+      all.push_back(mitred(t, rib));
     }
     std::ranges::sort(all, {}, &Rib::t);
     m_ribs = std::move(all);
@@ -364,6 +366,7 @@ class Sweep {
       nq_V_peq(way, before.T, &rib[i], 3);
       nq_V_peq(leaning, between, &rib[i], 3);
     }
+    if (m_rail2) reachSecondRail(t, m_frames.at(t, -1).P, rib);
     return standing({t}, rib);
   }
 
@@ -380,16 +383,36 @@ class Sweep {
   Points section(const Rib& a, const Rib& b, double t) const {
     const Station place = m_frames.at(t, t < b.t ? 1 : -1);
     Points points = blend(a, b, t);
+    if (m_rail2) faceSecondRail(t, place, points);
     for (size_t i = 0; i < points.size(); i += 4) place.frame.toSpace(&points[i], &points[i]);
-    if (m_rail2) reachSecondRail(onSecond(t), place.P, points);
+    if (m_rail2) reachSecondRail(t, place.P, points);
     for (size_t i = 0; i < points.size(); i += 4) nq_V_ApB(place.P, &points[i], &points[i], 3);
     return points;
   }
-  // Turns and scales the section so that its end is there.
-  void reachSecondRail(double second, const double* start, Points& points) const {
+  // From a point of the first rail to the second.
+  void wayAcross(double t, const double* start, double* way) const {
+    nq_eval1_0(onSecond(t), m_rail2, way);
+    nq_V_AmB(way, start, way, 3);
+  }
+  // Turns the rib, which is in the frame of that place, about the first rail until its end looks at
+  // the second. Rails that wind go round each other, and the frames don't.
+  void faceSecondRail(double t, const Station& place, Points& rib) const {
+    double target[3];
+    wayAcross(t, place.P, target);
+    place.frame.toLocal(target, target);
+    const double* end = &rib[rib.size() - 4];
+    const double angle = std::atan2(target[2], target[1]) - std::atan2(end[2], end[1]);
+    const double cosine = std::cos(angle), sine = std::sin(angle);
+    for (size_t i = 0; i < rib.size(); i += 4) {
+      const double u = rib[i + 1], v = rib[i + 2];
+      rib[i + 1] = cosine * u - sine * v;
+      rib[i + 2] = sine * u + cosine * v;
+    }
+  }
+  // Turns the section the shortest way and scales it, so that its end is there.
+  void reachSecondRail(double t, const double* start, Points& points) const {
     double target[3], axis[3];
-    nq_eval1_0(second, m_rail2, target);
-    nq_V_AmB(target, start, target, 3);
+    wayAcross(t, start, target);
     const double* end = &points[points.size() - 4];
     const double length = nq_v_len(end, 3);
     if (!(length > NQ_tol_dist)) return;

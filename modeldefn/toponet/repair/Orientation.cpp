@@ -54,9 +54,9 @@ double endOfWidth(const nq_face* face, const Point2& uv) {
   return end;
 }
 
-// The first runs along the normal. The others start elsewhere and lean a little, since in a
-// symmetric part all normals along a line may meet an edge. None starts in the middle, where a
-// corner may run through the face.
+// They start at different places and lean a little, since in a symmetric part all normals along a
+// line may meet an edge or a tip. None starts in the middle, where a corner may run through the
+// face.
 std::optional<Line> rayFromFace(const Target& target, int attempt, const Margins& margins) {
   constexpr double kFirstStep = 0.1, kStepGrowth = 0.037;  // between the lines that are searched
   constexpr double kLean = 0.1, kGoldenAngle = 2.4;
@@ -73,7 +73,7 @@ std::optional<Line> rayFromFace(const Target& target, int attempt, const Margins
   krNQ::evaluate(face, uv, start, normal);
   if (!normal.isValid()) return {};
   const Vector aside = rotate(Normal(normal.orthogonalVector()), normal, kGoldenAngle * attempt);
-  return Line(start, normal + aside * (attempt ? kLean : 0));
+  return Line(start, normal + aside * kLean);
 }
 
 // Nothing when the count is in doubt.

@@ -1,5 +1,6 @@
 #include "modeldefn/toponet/TestSolids.h"
 #include "modeldefn/toponet/build/Extrude.h"
+#include "modeldefn/toponet/build/OffsetFace.h"
 #include "modeldefn/toponet/build/Revolve.h"
 #include "modeldefn/toponet/primitives/CurvedShapes.h"
 #include "modeldefn/toponet/primitives/OpenShapes.h"
@@ -128,6 +129,10 @@ TEST(Orientation, NormalsComeToPointOutOfTheMaterial) {
   makePolygonFace(*wedge, Normal(0, 0.8, 0.6), section);
   Expansion profile(kr::set<Entity>{section});
   revolve(*wedge, profile, {Point(), Normal(0, -0.6, 0.8)}, 1.2, tolerances());
+  const kr::Reference<Topology> tent = new Topology;
+  Expansion slope(kr::set<Entity>{addCurve(*tent, lineCurve({6, 0, 0}, {0, 0, 6}))});
+  revolve(*tent, slope, {Point(), Normal::zAxis}, 5 * kPi / 3, tolerances());
+  OffsetFace(*tent, tolerances())(tent->firstFace(), 1);
   const struct {
     const char* name;
     kr::Reference<Topology> topology;
@@ -144,10 +149,12 @@ TEST(Orientation, NormalsComeToPointOutOfTheMaterial) {
       {"hollow cube", hollow, 6 + 0.64 * kPi, 1 - 0.256 * kPi / 3},
       {"walls with a corner in the middle", bentWalls, 200 + 160, 400},
       {"wedge of a cone", wedge, 1.6 + 1.2 * (0.68 + 0.8 * std::hypot(1, 0.4)), 0.392},
+      {"thick tent, open in front", tent, 282.54, 118.20},
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(c.name);
     Topology& t = *c.topology;
+    EXPECT_TRUE(enclosesSolid(*kr::Reference<Topology>(t.clone()), c.area, c.volume));
     bool turn = false;
     for (Face face = t.firstFace(); face; face = t.next(face))
       if ((turn = !turn)) reverseFace(t, face);

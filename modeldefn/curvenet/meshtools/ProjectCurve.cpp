@@ -77,6 +77,7 @@ struct SegmentSlab {
   double sidePlane[4];
   krLinear::Line across;  // from the segment's start, at right angles to the direction
   double width;
+  krLinear::Range1d upright;  // how far it reaches on triangles along the direction
 };
 
 class Projection {
@@ -88,6 +89,7 @@ class Projection {
       : m_data(data),
         m_vertices(data.mesh->getVerticesRaw()),
         m_triangles(data.mesh->getTrianglesRaw()),
+        m_snap(data.snapShare * data.tolerance),
         m_view(viewAlong(data.direction)),
         m_visited(data.mesh->getNumTriangles()) {
     const std::unique_ptr<float[]> flat(meshOrthoProj(*data.mesh, m_view));
@@ -98,14 +100,17 @@ class Projection {
     m_reach = float(meshLongestEdge2D(*data.mesh, flat.get()) / 2);
   }
 
-  void addSegment(const PointFlt& a, const PointFlt& b) {
+  // A polyline whose end lies on an upright triangle may miss it by rounding.
+  void addSegment(const PointFlt& a, const PointFlt& b, bool isFirst, bool isLast) {
     const krLinear::Vector step = Point(b) - Point(a);
     const krLinear::Plane side(a, step, m_data.direction);
     if (!side.isValid()) return;
     const krLinear::Line across(a, cross(m_data.direction, side.normal));
+    const double width = step * across.direction;
     const SegmentSlab slab{{side.normal.x, side.normal.y, side.normal.z, side.calculateD()},
                            across,
-                           step * across.direction};
+                           width,
+                           {isFirst ? -m_snap : 0, isLast ? width + m_snap : width}};
     krGeom::BoundingBox box(a * m_view);
     box.extend(b * m_view);
     box.extend(m_reach);
@@ -129,16 +134,17 @@ class Projection {
     const int* corners = m_triangles + 3 * size_t(triangle);
     Point p, q;
     if (krGeom::intersect(slab.sidePlane, position(corners[0]), position(corners[1]),
-                          position(corners[2]), m_data.snapShare * m_data.tolerance, p, q) != 2)
+                          position(corners[2]), m_snap, p, q) != 2)
       return;
     const double from = projectParam(p, slab.across), run = projectParam(q, slab.across) - from;
-    if (std::abs(run) <= krLinear::perpendicular2Tol * distance(p, q)) {  // along the direction
-      if (krLinear::Range1d(0, slab.width).contains(from, krLinear::epsilonTol))
-        keep(triangle, p, q);
+    const krLinear::Range1d reach =
+        std::abs(run) <= m_snap ? slab.upright : krLinear::Range1d(0, slab.width);
+    if (std::abs(run) <= krLinear::perpendicular2Tol * distance(p, q)) {
+      if (reach.min <= from && from < reach.max) keep(triangle, p, q);
       return;
     }
-    const double s0 = std::clamp(-from / run, 0.0, 1.0);
-    const double s1 = std::clamp((slab.width - from) / run, 0.0, 1.0);
+    const double s0 = std::clamp((reach.min - from) / run, 0.0, 1.0);
+    const double s1 = std::clamp((reach.max - from) / run, 0.0, 1.0);
     if (std::abs(s1 - s0) >= krLinear::epsilonTol)
       keep(triangle, interpolate(p, q, std::min(s0, s1)), interpolate(p, q, std::max(s0, s1)));
   }
@@ -158,6 +164,7 @@ class Projection {
   const MeshProjectCurveData& m_data;
   const float* m_vertices;
   const int* m_triangles;
+  double m_snap;  // vertices this near to a segment are on it
   krLinear::AffineMatrixFlt m_view;
   kr::Reference<krGeom::Quadtree> m_tree;
   float m_reach;  // a triangle has a corner this near in x and y to each of its points
@@ -187,9 +194,11 @@ void meshProjectCurve(MeshProjectCurveData& data) {
   if (data.numPoints < 2 || !data.points || !data.direction.isValid()) return;
   if (!data.mesh || !data.adjacency || data.mesh->getNumTriangles() == 0) return;
   Projection projection(data);
-  for (const float* point = data.points; point < data.points + 3 * size_t(data.numPoints - 1);
-       point += 3)
-    projection.addSegment(PointFlt(point), PointFlt(point + 3));
+  const float* const last = data.points + 3 * size_t(data.numPoints - 2);
+  const bool isClosed = PointFlt(data.points) == PointFlt(last + 3);
+  for (const float* point = data.points; point <= last; point += 3)
+    projection.addSegment(PointFlt(point), PointFlt(point + 3), !isClosed && point == data.points,
+                          !isClosed && point == last);
   MeshMergeSegments (*data.mesh)(data.curves, data.meshCoords, projection.pieces, projection.coords,
                                  data.tolerance);
 }

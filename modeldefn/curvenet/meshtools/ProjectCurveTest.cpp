@@ -53,6 +53,21 @@ TEST(ProjectCurve, ASphereIsMetOnBothSides) {
   EXPECT_EQ(castDown(sphere, {-0.3f, 0.6f, 0, 0.3f, 0.6f, 0}).size(), 2);
 }
 
+// Whose place is rounded to either side of it.
+TEST(ProjectCurve, ALineThatEndsOnAnUprightWallRunsDownIt) {
+  const krGeom::MeshVertex corners[] = {{1, 1, 0}, {8, 4, 0}, {1, 1, 5}, {8, 4, 5}};
+  const krGeom::MeshTriangle triangles[] = {{{0, 1, 2}}, {{1, 3, 2}}};
+  krGeom::CompactMesh wall(4, corners, nullptr, nullptr, nullptr);
+  wall.copyTriangles(2, triangles);
+  for (int i = 1; i < 40; ++i)
+    for (float side : {-1.f, 1.f}) {
+      const float x = 1 + 7 * i / 40.f, y = 1 + 3 * i / 40.f;
+      const std::vector<double> lengths = castDown(wall, {x, y, 9, x - side, y + 3 * side, 9});
+      ASSERT_EQ(lengths.size(), 1) << i;
+      EXPECT_NEAR(lengths[0], 5, 1e-4) << i;
+    }
+}
+
 // Two triangles with one corner in common and a slit between them, which closes towards it.
 TEST(ProjectCurve, ASlitIsCrossedOnlyAtItsEnd) {
   const krGeom::MeshVertex vertices[] = {

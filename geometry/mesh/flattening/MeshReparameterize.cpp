@@ -16,6 +16,7 @@
 #include "geometry/mesh/elements/TriangleEdges.h"
 #include "geometry/mesh/flattening/CutSurface.h"
 #include "geometry/mesh/flattening/SurfaceRim.h"
+#include "geometry/mesh/measuring/MeshMeasures.h"
 #include "geometry/mesh/repair/MeshCompact.h"
 #include "geometry/mesh/repair/MeshOrient.h"
 #include "geometry/plane/TriangulatePolygon.h"
@@ -90,6 +91,26 @@ double heightOf(const shapedTriangle& triangle) {
   const auto& [p, q, r] = triangle.shape;
   const double side2 = std::max({distance2(p, q), distance2(q, r), distance2(r, p)});
   return cross(q - p, r - p).length() / side2;
+}
+
+// Whether two triangles pass their edge the same way. Where more of them meet, nothing is said.
+bool isAnyTurned(const CompactMesh& mesh, const MeshAdjTris& adjacency) {
+  for (int t = 0; t < mesh.getNumTriangles(); ++t) {
+    for (int i = 0; i < 3; ++i) {
+      const int a = mesh.getTriangles()[t][i], b = mesh.getTriangles()[t][nextCorner(i)];
+      const int pivot = quietEnd(adjacency, a, b);
+      int numOthers = 0;
+      bool runsSameWay = false;
+      for (int k = 0; k < adjacency.numTris(pivot); ++k) {
+        const int other = adjacency.triIndices(pivot)[k];
+        if (other == t || findEdge(mesh.getTriangles()[other], a, b) < 0) continue;
+        runsSameWay = findDirectedEdge(mesh.getTriangles()[other], a, b) >= 0;
+        ++numOthers;
+      }
+      if (numOthers == 1 && runsSameWay) return true;
+    }
+  }
+  return false;
 }
 
 // The triangles on both sides of an edge cancel each other's exchange between u and v. What no
@@ -220,18 +241,29 @@ void reparameterizeMesh::prepareMesh(krUtil::Progress& progress, Remap& remap) {
 }
 
 // Whether a sheet with one boundary should stay as it is, although sides of it touch: a carton that
-// was folded up, or a band that was cut open and would become a ring.
+// was folded up, or a band that was cut open and would become a ring. Such a band is stretched the
+// more, the more it bulges, and the ring, the wider it is; which one is better was found on the
+// faces of 75 parts.
 bool reparameterizeMesh::unrollsBetterApart(const CompactMesh& sheet, int numBoundariesJoined) {
   constexpr double kRounding = 0.1;  // a single corner of a box lacks 1.6
-  constexpr double kBulging = 4;     // narrow bands with more would be stretched more than rings
-  const double curvature = curvatureInside(sheet, *m_cache.getBoundaries(sheet));
-  return curvature < (numBoundariesJoined > 1 ? kBulging : kRounding);
+  constexpr double kBandByRing = 80;
+  const kr::Reference<MeshBoundaries> rim = m_cache.getBoundaries(sheet);
+  const double curvature = curvatureInside(sheet, *rim);
+  if (numBoundariesJoined < 2) return curvature < kRounding;
+  const auto at = [&](int v) { return sheet.getVertices()[v].asPoint(); };
+  double length = distance(at(rim->getStart(0)[0]), at(rim->getEnd(0)[-1])) / 2;  // of the band
+  for (const int* v = rim->getStart(0) + 1; v != rim->getEnd(0); ++v) {
+    length += distance(at(v[-1]), at(*v)) / 2;
+  }
+  const double width = meshArea(sheet, MeshChannel::kVertices) / length;
+  return curvature * curvature < kBandByRing * width / length;
 }
 
-// Winds the copy's triangles alike before; -1 where that can't be done.
+// Winds the copy's triangles alike before; -1 where that can't be done, as in a one-sided band.
 int reparameterizeMesh::countBoundaries() {
-  const bool isOriented = meshMakeOriented(m_copy, *m_cache.getAdjTris(m_copy));
-  return isOriented ? m_cache.getBoundaries(m_copy)->size() : -1;
+  const kr::Reference<MeshAdjTris> adjacency = m_cache.getAdjTris(m_copy);
+  if (isAnyTurned(m_copy, *adjacency) && !meshMakeOriented(m_copy, *adjacency)) return -1;
+  return m_cache.getBoundaries(m_copy)->size();
 }
 
 // Cuts the copy open if it has to be and may be.

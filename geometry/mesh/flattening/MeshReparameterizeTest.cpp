@@ -167,6 +167,25 @@ TEST(MeshReparameterize, WindingDoesNotMatter) {
   EXPECT_TRUE(std::ranges::equal(mesh.getTriangles()[16].vertices, first.vertices));
 }
 
+TEST(MeshReparameterize, RefusesAOneSidedBand) {
+  constexpr int n = 12;
+  CompactMesh band = test::makeSheet(2);
+  Array<MeshTriangle> triangles;
+  band.resizeVertexArray(2 * n);
+  for (int v = 0; v < 2 * n; ++v) {
+    const double angle = 2 * M_PI * (v / 2) / n, side = v % 2 ? 0.3 : -0.3;
+    const double radius = 2 + side * std::cos(angle / 2);
+    band.getVertices()[v].set(radius * std::cos(angle), radius * std::sin(angle),
+                              side * std::sin(angle / 2));
+    if (v % 2) continue;
+    const int next = v + 2 < 2 * n ? v + 2 : 1, beside = v + 2 < 2 * n ? v + 3 : 0;
+    triangles.append({{v, next, beside}});
+    triangles.append({{v, beside, v + 1}});
+  }
+  band.copyTriangles(triangles.size(), triangles.data());
+  EXPECT_FALSE(reparameterizeMesh(band).flatten());
+}
+
 // The side of a ring that is seen from above, a little aslant: its inner rim is steep and rough.
 TEST(MeshReparameterize, NoTriangleOfACurvedRingBecomesALine) {
   for (const double tilt : {0.0, 0.3, 0.6}) {

@@ -8,19 +8,23 @@ void addClippingFragments(Catalogue& catalogue) {
   const InputSetting direction{kClipDirection, {0, 0, 1}, kNotSharable};
   // clang-format off
   catalogue.add({
-    {kClipPlane, R"(float krClipPlane(float3 clipPosition, float3 clipDirection, float3 Pw) {
-       clip(dot(clipPosition - Pw, clipDirection));
+    {kClipPlane, R"(float krClipPlane(float3 clipPosition, float3 clipDirection, float3 PwInside) {
+       clip(dot(clipPosition - PwInside, clipDirection));
        return 0.0;
      })", {position, direction}},
     // Cuts out the open octant that the three axes span.
     {kClipBox,
      R"(float krClipBox(float3 clipPosition, float3 clipDirection, float3 clipAxisMajor,
-                        float3 clipAxisMinor, float3 Pw) {
-       float3 d = Pw - clipPosition;
+                        float3 clipAxisMinor, float3 PwInside) {
+       float3 d = PwInside - clipPosition;
        clip(-min(dot(d, clipDirection), min(dot(d, clipAxisMajor), dot(d, clipAxisMinor))));
        return 0.0;
      })", {position, direction, {kClipAxisMajor, {1, 0, 0}, kNotSharable},
            {kClipAxisMinor, {0, 1, 0}, kNotSharable}}},
+    {Intern(u"krCutOut"), R"(float4 krCutOut(float4 color, float coverage) {
+       clip(coverage - 0.5);
+       return color;
+     })"},
     {kClipIterator, "float krClipIterator(float clipResult) { return clipResult; }",
      {{kClipResult, {0}}}},
     // Above 0 on the front of a surface, also when its object is mirrored.

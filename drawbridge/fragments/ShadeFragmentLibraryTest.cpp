@@ -56,9 +56,10 @@ TEST(ShadeFragmentLibrary, EveryTextCompiles) {
 #include "drawbridge/fragments/NameList.h"
   };
   std::erase_if(names, [](UString* name) { return !ObjModel::Factory().Contains(name); });
-  for (const char* name : {"krShadowELGS", "krFadeTexture", "krFadeBlend", "ColorRed", "ColorBlue",
-                           "krDrawDummy", "krNormalPassThrough", "krSampleLatLongNormal",
-                           "krReflectSharpLatLong3D", "krBlendGlossySharp", "SharpG", "GlossyG"})
+  for (const char* name :
+       {"krShadowELGS", "krFadeTexture", "krFadeBlend", "ColorRed", "ColorBlue", "krDrawDummy",
+        "krCutOut", "krNormalPassThrough", "krSampleLatLongNormal", "krReflectSharpLatLong3D",
+        "krBlendGlossySharp", "SharpG", "GlossyG"})
     names.insert(Intern(name));
   EXPECT_GE(names.size(), 173u);
   for (UString* name : names) {
@@ -94,6 +95,7 @@ TEST(ShadeFragmentLibrary, Values) {
   const Value above{kLightPosition, {0, 0, 5}}, origin{kPw, {0, 0, 0}};
   const Value down{kLightDirection, {0, 0, -1}};
   const Value headOn{kVw, {0, 0, 1.00001f}}, up{kNw, {0, 0, 1}};
+  UString* const inside = Intern(u"PwInside");
   const struct {
     UString* name;
     std::vector<Value> inputs;
@@ -117,10 +119,10 @@ TEST(ShadeFragmentLibrary, Values) {
       {kGeometricTerm, {{kNL_NV_NH_VH, {0, 0, 0, 0}}}, {0}},
       {kCustomReflectionTerm, {headOn, up, {kFresnel, {0.2, 1, 2.5, 1}}}, {0.2}},
       {kGlossyReflectionTerm, {headOn, up}, {0.17}},
-      {kClipPlane, {origin}, {0}},
-      {kClipPlane, {{kPw, {0, 0, 1}}}, {kDiscarded.x}},
-      {kClipBox, {{kPw, {1, 0, 1}}}, {0}},
-      {kClipBox, {{kPw, {1, 1, 1}}}, {kDiscarded.x}},
+      {kClipPlane, {{inside, {0, 0, 0}}}, {0}},
+      {kClipPlane, {{inside, {0, 0, 1}}}, {kDiscarded.x}},
+      {kClipBox, {{inside, {1, 0, 1}}}, {0}},
+      {kClipBox, {{inside, {1, 1, 1}}}, {kDiscarded.x}},
       {kTextureDiscard, {{kSampleColor, {3, 3, 3, 3}}, {kTexCoordTest, {1}}}, {3}},
       {kTextureDiscardZ, {{kTexCoordTest, {-1.5}}}, {kDiscarded.x}},
       {kProjectPosition, {{kPm, {1, 0, 0}}, {kProjMatrix, quarterTurn}}, {5, 7, 7}},

@@ -4,6 +4,7 @@
 #include "drawbridge/effects/GraphBuilder.h"
 #include "drawbridge/effects/MaterialValues.h"
 #include "drawbridge/nodes/RenderItems.h"
+#include "qvr/Fragments.h"
 
 namespace krDrawBridge {
 namespace {
@@ -23,8 +24,38 @@ std::vector<float> describeClips(const EffectInstance& effect, int count) {
   return values;
 }
 
+AFragment* findShader(const EffectInstance& effect) {
+  const auto* const graphs = dynamic_cast<AFragmentEffect*>(effect.Effect());
+  return graphs ? graphs->PixelShader() : nullptr;
+}
+
+// What in a material's shader drops the pixels that a picture cuts out, as in a perforated sheet.
+AFragment* findCutout(AFragment* shader) {
+  const ListOfRawFragments found = krQVR::fragmentsNamed(shader, Intern(u"assetCutout"));
+  return found.Count() > 0 ? found[0] : nullptr;
+}
+
+// What multiplies a colour by the alpha of its picture, as for a leaf.
+AFragment* findAlpha(AFragment* shader) {
+  const ListOfRawFragments found = krQVR::fragmentsNamed(shader, Intern(u"krColorMultiAlpha"));
+  return found.Count() > 0 ? found[0] : nullptr;
+}
+
+// The colour with the openings of the material, which are taken from a copy of its own shader.
+Source opened(GraphBuilder& builder, AFragment& shader, Source color) {
+  AFragment* const copy = builder.keep(static_cast<AFragment*>(shader.Clone()));
+  if (AFragment* const cutout = findCutout(copy)) {
+    FragmentGraph::Connect(color.output, cutout->Input(0));
+    color = cutout;
+  }
+  if (AFragment* const alpha = findAlpha(copy))
+    color =
+        builder.make(u"krCutOut", {{u"color", color}, {u"coverage", builder.component(3, alpha)}});
+  return color;
+}
+
 ARenderEffect* cutEffect(AVirtualDevice& device, const EffectInstance& pass,
-                         const EffectInstance& own, int count) {
+                         const EffectInstance& own, int count, bool hasOpenings) {
   auto* const plain = dynamic_cast<AFragmentEffect*>(pass.Effect());
   if (!plain) return nullptr;
   const DataRef data = new EffectCreationData(nullptr, false);
@@ -36,12 +67,13 @@ ARenderEffect* cutEffect(AVirtualDevice& device, const EffectInstance& pass,
                           isBox ? code::kClipBox : code::kClipPlane);
     name += isBox ? u"B" : u"P";
   }
+  if (hasOpenings) name += IString(u"_") + own.Effect()->Name()->String();
   if (ARenderEffect* known = AcquireEffect(&device, intern(name))) return known;
 
   GraphBuilder builder(*data);
-  auto* const shader = static_cast<AFragment*>(plain->PixelShader()->Clone());
-  const Source end =
-      builder.applyFeatures({}, builder.clipped(builder.keep(shader)), feature::kClips);
+  Source color = builder.keep(static_cast<AFragment*>(plain->PixelShader()->Clone()));
+  if (hasOpenings) color = opened(builder, *findShader(own), color);
+  const Source end = builder.applyFeatures({}, builder.clipped(color), feature::kClips);
   const AutoPtr<FragmentGraph> graph(new FragmentGraph);
   graph->AddGraph(end.output, false);
   graph->Name(intern(name));
@@ -76,16 +108,28 @@ class CutItem : public QVR::Devices::RenderItem {
   AutoPtr<IRenderItem> m_item;
 };
 
+bool isPerforated(const EffectInstance& effect) {
+  AFragment* const shader = findShader(effect);
+  return findCutout(shader) || findAlpha(shader);
+}
+
 }  // namespace
 
 bool CutAgent::isCut(EffectInstance* effect) {
   const EffectInstance* const base = clippedLayer(effect);
-  return base && countClips(*base) > 0;
+  return base && (countClips(*base) > 0 || isPerforated(*base));
 }
 
 bool CutAgent::BeginPass(ADrawContext&, IWorld*, bool) {
   m_effects.clear();
+  m_haveOpenings.clear();
   return true;
+}
+
+bool CutAgent::hasOpenings(const EffectInstance& effect) {
+  const auto [known, isNew] = m_haveOpenings.emplace(effect.Effect(), false);
+  if (isNew) known->second = isPerforated(effect);
+  return known->second;
 }
 
 EAgentControl CutAgent::Visit(ADrawContext& context, QVR::Graphics::TraversalState* state,
@@ -94,13 +138,14 @@ EAgentControl CutAgent::Visit(ADrawContext& context, QVR::Graphics::TraversalSta
   for (int i = 0, left = pass ? state->ItemCount() : 0; left > 0; --left) {
     EffectInstance* const own = clippedLayer(state->Item(i)->EffectInst());
     const int count = own ? countClips(*own) : 0;
-    if (count == 0) {
+    const bool isOpen = own && hasOpenings(*own);
+    if (count == 0 && !isOpen) {
       ++i;
       continue;
     }
-    AutoPtr<EffectInstance>& cut = m_effects[describeClips(*own, count)];
+    AutoPtr<EffectInstance>& cut = m_effects[{isOpen ? own : nullptr, describeClips(*own, count)}];
     if (!cut) {
-      ARenderEffect* const effect = cutEffect(*context.VirtualDevice(), *pass, *own, count);
+      ARenderEffect* const effect = cutEffect(*context.VirtualDevice(), *pass, *own, count, isOpen);
       if (!effect) return kNextAgent;
       cut = effect->NewInstance();
       copyValues(*own, *cut);

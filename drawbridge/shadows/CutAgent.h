@@ -1,6 +1,8 @@
 #pragma once
 
 #include <map>
+#include <unordered_map>
+#include <utility>
 #include <vector>
 
 #include "drawbridge/Types.h"
@@ -8,7 +10,8 @@
 namespace krDrawBridge {
 
 // For passes that draw everything with one effect, such as the depths of a shadow map: leaves out
-// what clip planes and boxes cut off in the picture.
+// what clip planes and boxes cut off in the picture, and the openings of leaves, fences and
+// perforated sheets. A surface that is clear by its picture's alpha is open below a half.
 class CutAgent : public AAgent {
  public:
   IClone* Clone() override { return new CutAgent; }
@@ -19,8 +22,12 @@ class CutAgent : public AAgent {
   static bool isCut(EffectInstance* effect);
 
  private:
-  // Of the pass, by the values of the clips: most items share them.
-  std::map<std::vector<float>, AutoPtr<EffectInstance>> m_effects;
+  bool hasOpenings(const EffectInstance& effect);
+
+  // Of the pass, by the effect that has the openings, or null, and the values of the clips: most
+  // items share them.
+  std::map<std::pair<const EffectInstance*, std::vector<float>>, AutoPtr<EffectInstance>> m_effects;
+  std::unordered_map<const ARenderEffect*, bool> m_haveOpenings;
 };
 
 }  // namespace krDrawBridge

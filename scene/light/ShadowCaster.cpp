@@ -33,6 +33,18 @@ bool changesShadows(int nodeFlag) {
          nodeFlag == Node::kDirtyIsVisible || nodeFlag == Node::kDirtyStructure;
 }
 
+// By clip planes and boxes, or by the openings in the picture of a leaf or a perforated sheet.
+bool isCutByLook(const Appearance& appearance) {
+  if (appearance.getNumClipLights() > 0) return true;
+  const auto valueOf = [&](const char16_t* name) {
+    const auto material = appearance.getMaterial();
+    const auto parameter = material ? material->getParameterByName(name) : nullptr;
+    return parameter ? parameter->getValueAsString() : IString();
+  };
+  return valueOf(u"transparencySource") == u"alpha" ||
+         !valueOf(u"material_Cutout_source").isEmpty();
+}
+
 // What one caster has given up may also lie below a receiver of the light's other ones. They link
 // it with their next update.
 void offerReceiversOf(const ShadowCaster& giver) {
@@ -309,7 +321,7 @@ void ShadowCaster::onNodeDirty(Node* node) {
   if (dynamic_cast<const Light*>(source)) return;
   if (source->getLastDirtyFlag() == Node::kDirtyAppearance) {
     // The last clip may just have left.
-    const bool isCut = source->getAppearance()->getNumClipLights() > 0;
+    const bool isCut = isCutByLook(*source->getAppearance());
     if (m_isCut || isCut) setDirty(kDirtyRefresh, true);
     m_isCut |= isCut;
   }

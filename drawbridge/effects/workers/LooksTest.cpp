@@ -443,6 +443,35 @@ TEST_F(Looks, WhatIsCutOffCastsNoShadow) {
   }
 }
 
+// Here the picture opens all of it, so that neither the part nor its shadow is left.
+TEST_F(Looks, ThroughAnOpenedSurfaceFallsLight) {
+  lookFrom({0, -330, 260}, {0, 0, 20}, {0, 0, 1});
+  const IString clear = pictureFile("clear.png", 4, 4, [](float, float) { return Color{}; });
+  const Material plain = material(u"TPF", {red}),
+                 leaf = material(u"TPF", {{u"diffuseSource", u"texture"},
+                                          {u"diffuseTexture", clear},
+                                          {u"transparencySource", u"alpha"}}),
+                 sheet = asset(u"Generic", {{u"material_Cutout_source", u"UnifiedBitmap"},
+                                            {u"material_Cutout_unifiedbitmap_Bitmap", clear}});
+  addShadow(*sun, ShadowCaster::kShadowTypePCF);
+  for (const auto type : {ShadowCaster::kShadowTypePCF, ShadowCaster::kShadowTypeCascaded,
+                          ShadowCaster::kShadowTypeExpVariance, ShadowCaster::kShadowTypeELGS}) {
+    SCOPED_TRACE(type);
+    shadow->setShadowType(type);
+    object->setMaterial(plain);
+    const Picture whole = shoot("whole");
+    object->setIsVisible(false);
+    const Picture gone = shoot("gone");
+    object->setIsVisible(true);
+    for (const Material& open : {leaf, sheet}) {
+      object->setMaterial(open);
+      EXPECT_FALSE(differ(shoot("open"), gone));
+      object->setMaterial(plain);
+      EXPECT_FALSE(differ(shoot("whole again"), whole));
+    }
+  }
+}
+
 TEST_F(Looks, EachLightWithEachShadow) {
   lookFrom({0, -330, 260}, {0, 0, 20}, {0, 0, 1});
   sun->setIsLightOn(false);

@@ -56,13 +56,21 @@ T* named(T* renderNode, const Node& node) {
   return renderNode;
 }
 
-template <class T, class Shape>
-T* colored(T* renderNode, const Shape& shape) {
-  float r, g, b;
-  shape.getColor(r, g, b);
-  renderNode->setColor(r, g, b);
+template <class Shape>
+vec3<float> givenColor(const Shape& shape) {
+  vec3<float> color;
+  shape.getColor(color.x, color.y, color.z);
+  return color;
+}
+
+template <class T>
+T* colored(T* renderNode, const vec3<float>& color) {
+  renderNode->setColor(color.x, color.y, color.z);
   return renderNode;
 }
+
+// Its colour depends on the world that it lies in.
+bool isNewInWorld(const QVRBridge* bridge) { return !bridge || bridge->isOutdated(); }
 
 LineNode* createLineNode() {
   auto* node = new LineNode;
@@ -370,18 +378,21 @@ void UpdateVisitor::apply(krScene::LineGeometry& lines) {
 
 void UpdateVisitor::apply(krScene::PointGeometry& point) {
   BridgeRef bridge = findBridge(point);
-  if (clearDirtyFlags(point, kFirstOwnFlag, krScene::PointGeometry::kDirtyColor) || !bridge)
-    bridge =
-        addRenderNode(point, colored(new PointNode(point.getPosition(), point.getSize()), point));
+  if (clearDirtyFlags(point, kFirstOwnFlag, krScene::PointGeometry::kDirtyColor) ||
+      isNewInWorld(bridge.get()))
+    bridge = addRenderNode(point, colored(new PointNode(point.getPosition(), point.getSize()),
+                                          colorOf(point, givenColor(point))));
   finishNode(point, bridge.get());
 }
 
 void UpdateVisitor::apply(krScene::CircleGeometry& circle) {
   BridgeRef bridge = findBridge(circle);
-  if (clearDirtyFlags(circle, kFirstOwnFlag, krScene::CircleGeometry::kDirtyColor) || !bridge) {
+  if (clearDirtyFlags(circle, kFirstOwnFlag, krScene::CircleGeometry::kDirtyColor) ||
+      isNewInWorld(bridge.get())) {
     krLinear::Point p1, p2, p3;
     circle.getControlPoints(p1, p2, p3);
-    bridge = addRenderNode(circle, colored(new CircleNode(p1, p2, p3), circle));
+    bridge = addRenderNode(
+        circle, colored(new CircleNode(p1, p2, p3), colorOf(circle, givenColor(circle))));
   }
   finishNode(circle, bridge.get());
 }
@@ -410,14 +421,18 @@ void UpdateVisitor::apply(krScene::ImageGeometry& image) {
 void UpdateVisitor::apply(krScene::TextGeometry& text) {
   BridgeRef bridge = findBridge(text);
   const bool hasChanged =
-      clearDirtyFlags(text, kFirstOwnFlag, krScene::TextGeometry::kDirtyFormat) || !bridge;
+      clearDirtyFlags(text, kFirstOwnFlag, krScene::TextGeometry::kDirtyFormat) ||
+      isNewInWorld(bridge.get());
   if (!bridge) bridge = addRenderNode(text, named(new TextNode, text));
   if (!bridge) return;
 
   auto* packet = new TextNodeChangePacket(bridge->getRenderNode());
   if (hasChanged) {
     TextNodeChangePacket::Block block{text.getAlignment(), {}, text.getHeight(), text.getWidth()};
-    text.getColor(block.color.x, block.color.y, block.color.z, block.color.w);
+    vec3<float> color;
+    text.getColor(color.x, color.y, color.z, block.color.w);
+    color = colorOf(text, color);
+    block.color = {color.x, color.y, color.z, block.color.w};
     packet->setBlock(block);
     packet->setText(text.getText());
     const bool hasFont = text.getFont().length() >= 2 && text.getFont() != u"None";

@@ -61,10 +61,15 @@ class UpdateVisitor : public krScene::NodeVisitor {
   void updateLevels(krScene::LodGroup& group, bool isNew, LodNodeChangePacket& packet);
   ARenderNode* createGrip(krScene::Locator& locator);
 
-  // In UpdateVisitorEffects.cpp. Without a manager the packet's node is a clone in a group.
+  // In UpdateVisitorEffects.cpp.
+  vec3<float> colorOf(const krScene::Node& node, const vec3<float>& given) const;
+  // Without a manager the packet's node is a clone in a group.
   void updateNodeState(const krScene::Node& node, NodeChangePacket& packet,
                        UpdateObjectManager* manager);
-  void updateAppearance(NodeChangePacket& packet, const AppearanceRef& appearance);
+  void updateStroke(const krScene::Node& node, const krSupport::ParameterGroup& material,
+                    LineNodeChangePacket& packet) const;
+  void updateAppearance(const krScene::Node& node, NodeChangePacket& packet,
+                        const AppearanceRef& appearance);
   void updateRPCAppearance(RPCNodeChangePacket& packet, const AppearanceRef& appearance);
   void addNormalDepthEffects(NodeChangePacket& packet, const AppearanceRef& appearance);
   void updateSelectionEffect(const krScene::Node& node, NodeChangePacket& packet);

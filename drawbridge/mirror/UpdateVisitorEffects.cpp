@@ -2,7 +2,9 @@
 #include "drawbridge/mirror/UpdateVisitor.h"
 #include "drawbridge/nodes/LeafNodes.h"
 #include "drawbridge/nodes/RPCNode.h"
+#include "qvr/Textures.h"
 #include "scene/appearance/MaterialCatalog.h"
+#include "support/application/SystemInformation.h"
 #include "support/parameters/ParameterConstants.h"
 
 namespace krDrawBridge {
@@ -14,17 +16,39 @@ using krSupport::ParameterConstants;
 
 namespace {
 
-// What the material leaves out is 1 and white, whatever the node had before.
-void updateStroke(LineNodeChangePacket& packet, const krSupport::ParameterGroup& material) {
-  const auto value = [&](int name, int i) {
-    const auto parameter = material.getParameterByConstant(name);
-    return parameter ? parameter->getValueAsDoubleWithDefault(i, 1) : 1;
-  };
-  const auto channel = [&](int i) { return value(ParameterConstants::kColor, i); };
-  packet.setWeight(value(ParameterConstants::kLineWeight, 0));
-  packet.setColor(channel(0), channel(1), channel(2), channel(3));
-  announce(packet, kChangeOther);
+// What lies in the other worlds is drawn over the finished picture, in display values.
+bool holdsLightValues(WorldType type) {
+  switch (type) {
+    case kOverlayWorld:
+    case kCrossSectionWorld:
+    case kCrossSectionOutlineWorld:
+    case kManipulatorWorld:
+    case kLocatorWorld:
+    case kSceneWidgetWorld:
+      return false;
+    default:
+      return true;
+  }
 }
+
+// Effects that are made during its life take colours as they are, not as light.
+class DisplayColors {
+ public:
+  explicit DisplayColors(bool on) : m_switches(on && krQVR::isLinearizingInput()) {
+    if (m_switches) linearizeInput(false);
+  }
+  DisplayColors(const DisplayColors&) = delete;
+  ~DisplayColors() {
+    if (m_switches) linearizeInput(true);
+  }
+
+ private:
+  static void linearizeInput(bool on) {
+    krSupport::SystemInformation::instance().setConfigSwitch(
+        ParameterConstants::instance()[ParameterConstants::kLinearizeInput], on);
+  }
+  const bool m_switches;
+};
 
 // Of all that the appearance says, only what decides where the surface is and which way it faces.
 // So few effects serve the whole scene.
@@ -54,17 +78,38 @@ Appearance::Material selectionMaterial(const TraversalState& state, const Node& 
 
 }  // namespace
 
+// Of a colour on the screen, what the node's world needs for it.
+vec3<float> UpdateVisitor::colorOf(const Node& node, const vec3<float>& given) const {
+  const bool isLight =
+      krQVR::isLinearizingInput() && holdsLightValues(m_worlds.getWorldKey(node).first);
+  return isLight ? SRGBToLinear(given) : given;
+}
+
+// What the material leaves out is 1 and white, whatever the node had before.
+void UpdateVisitor::updateStroke(const Node& node, const krSupport::ParameterGroup& material,
+                                 LineNodeChangePacket& packet) const {
+  const auto value = [&](int name, int i) {
+    const auto parameter = material.getParameterByConstant(name);
+    return float(parameter ? parameter->getValueAsDoubleWithDefault(i, 1) : 1);
+  };
+  const auto channel = [&](int i) { return value(ParameterConstants::kColor, i); };
+  const vec3<float> color = colorOf(node, {channel(0), channel(1), channel(2)});
+  packet.setWeight(value(ParameterConstants::kLineWeight, 0));
+  packet.setColor(color.x, color.y, color.z, channel(3));
+  announce(packet, kChangeOther);
+}
+
 void UpdateVisitor::updateNodeState(const Node& node, NodeChangePacket& packet,
                                     UpdateObjectManager* manager) {
   const AppearanceRef appearance =
       m_state.isDirty(Node::kDirtyAppearance) ? m_state.getAppearance() : nullptr;
   if (auto* line = appearance ? queryAs<LineNodeChangePacket>(&packet) : nullptr) {
-    updateStroke(*line, *appearance->getMaterial());
+    updateStroke(node, *appearance->getMaterial(), *line);
   } else if (appearance && queryAs<RenderNode>(packet.Node())) {
     const bool isTraced =
         m_worlds.getObjectManager(node)->isRayTracing() || node.hasProperty(Node::kUnderlay);
     m_effects->createsRayTracingMaterial(m_rtUpdateMode && isTraced);
-    updateAppearance(packet, appearance);
+    updateAppearance(node, packet, appearance);
     if (!node.hasProperty(Node::kEnvironment))
       m_effects->updateRTMaxAODistance(packet.Node(), manager, appearance);
     m_effects->createsRayTracingMaterial(false);
@@ -77,8 +122,10 @@ void UpdateVisitor::updateNodeState(const Node& node, NodeChangePacket& packet,
 }
 
 // A null scheme is sent too: the node must not keep the lights of its former material.
-void UpdateVisitor::updateAppearance(NodeChangePacket& packet, const AppearanceRef& appearance) {
+void UpdateVisitor::updateAppearance(const Node& node, NodeChangePacket& packet,
+                                     const AppearanceRef& appearance) {
   packet.NewLocalGraphicScheme(m_effects->createGraphicScheme(appearance));
+  const DisplayColors asTheyAre(!holdsLightValues(m_worlds.getWorldKey(node).first));
   packet.setEffectInst(m_effects->create(appearance, false));
   announce(packet, kChangeScheme | kChangeEffects);
   addNormalDepthEffects(packet, appearance);

@@ -262,7 +262,7 @@ namespace {
 
 unsigned packColor(const std::array<double, 4>& color) {
   const auto byte = [](double value) {
-    return value > 0 ? unsigned(std::min(value, 1.0) * 255) : 0;
+    return value > 0 ? unsigned(std::min(value, 1.0) * 255 + 0.5) : 0;
   };
   const auto [r, g, b, a] = color;
   return byte(a) << 24 | byte(r) << 16 | byte(g) << 8 | byte(b);

@@ -18,7 +18,7 @@ constexpr int kMipMapNames[] = {kDiffuseTexture, kSpecularTexture, kSpecular2Tex
 
 // clang-format off
 constexpr int kColorChannelNames[] = {
-    kDiffuseColor, kSpecularColor, kSpecular2Color, kDecalColor, kOcclusionColor,
+    kDiffuseColor, kSpecularColor, kSpecular2Color, kDecalColor, kOcclusionColor, kImageColor,
     kDiffuseTextureGainColor, kDiffuseTextureTintColor, kTransparencyAbsorbanceColor,
     kGlobalIBLGainColor, kDiffuseIBLChannelGainColor, kDiffuseIBLGainColor,
     kReflectIBLChannelGainColor, kReflectIBLGainColor, kSpecularIBLChannelGainColor,

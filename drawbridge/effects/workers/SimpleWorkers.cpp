@@ -87,7 +87,7 @@ bool EFWorkerImage::accepts(const IString& type) const { return type == u"Images
 DataRef EFWorkerImage::createData(AppearanceRef appearance, int layer, ParametersRef) {
   const DataRef data = EFWorker::createData(appearance, layer, nullptr);
   const ParametersRef values = data->getParameters();
-  setDerivedSampler(values, u"srcSampler", samplerOf(m_device, values, false, false));
+  setDerivedSampler(values, u"srcSampler", samplerOf(m_device, values, false, true));
   data->setChannelValue(setting::kImageColor, values->hasParameter(u"imageColor"));
   data->setMaterialType(u"Images");
   data->setTransparent(true);
@@ -95,9 +95,10 @@ DataRef EFWorkerImage::createData(AppearanceRef appearance, int layer, Parameter
 }
 
 Source EFWorkerImage::buildEffectGraph(GraphBuilder& graph, AFragment*&) {
-  if (graph.data.getChannelValue(setting::kImageColor))
-    return graph.makeNamed(u"ColorShader", {u"imageColor"});
-  return graph.makeNamed(u"krTexture2D", {u"src", u"srcSampler", u"U0"});
+  return graph.filter(u"krColorMultiAlpha",
+                      graph.data.getChannelValue(setting::kImageColor)
+                          ? graph.makeNamed(u"ColorShader", {u"imageColor"})
+                          : graph.makeNamed(u"krTexture2D", {u"src", u"srcSampler", u"U0"}));
 }
 
 // The type comes from a file, and the class factory also holds agents and scripts.

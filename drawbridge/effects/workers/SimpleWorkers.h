@@ -13,8 +13,8 @@ class EFWorkerBackground : public EFWorker {
   Source buildEffectGraph(GraphBuilder& graph, AFragment*&) override;
 };
 
-// Image planes. A picture's colours count as multiplied by its alpha, whatever the blend functions,
-// and the plane's matrix alone gives its size.
+// Image planes. They are blended by their alpha, whatever the blend functions, and the plane's
+// matrix alone gives their size.
 class EFWorkerImage : public EFWorker {
  public:
   using EFWorker::EFWorker;

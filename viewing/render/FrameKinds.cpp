@@ -1,4 +1,5 @@
 // The four ways to draw backplate, environment and scene into a cleared target.
+#include "drawbridge/effects/Clips.h"
 #include "platform/graphics/scripts/Surroundings.h"
 #include "qvr/WorldWalk.h"
 #include "viewing/render/AgentLists.h"
@@ -150,6 +151,9 @@ void NativeRenderer::drawDepths(WorldType type, ATarget* target, IRenderCamera* 
 }
 
 void NativeRenderer::prepareStrokes(ATarget* target, ATarget* depth, IRenderCamera* camera) {
+  static ClipCuts sCuts;
+  m_context->AddVoidAttachment(QVR::Devices::ICuts::Name(),
+                               static_cast<QVR::Devices::ICuts*>(&sCuts));
   const Surroundings surroundings(*m_context);
   getDevice()->Viewport(viewport());
   m_style->prepareScannedStrokeStyle(world(kDefaultWorld), target, depth, camera);

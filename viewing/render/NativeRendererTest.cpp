@@ -6,6 +6,9 @@
 #include "krPicture/Picture.h"
 #include "scene/appearance/MaterialCatalog.h"
 #include "scene/geometry/ImageGeometry.h"
+#include "scene/geometry/LineGeometry.h"
+#include "scene/geometry/PointGeometry.h"
+#include "scene/geometry/TextGeometry.h"
 #include "viewing/TestAllocations.h"
 #include "viewing/viewer/TestViewer.h"
 
@@ -100,6 +103,50 @@ TEST_F(Frames, ToneMappingComesOnceAndBeforeWhatIsDrawnOverTheScene) {
 
   viewer.setDrawElements(NativeRenderer::kDrawOverlay);
   EXPECT_EQ(frame().count(kBlack), 160 * 120);  // nothing stays of the last frame
+}
+
+TEST_F(Frames, AColorIsTheSameOnPartsLinesAndPictures) {
+  viewer.setDrawElements(127);
+  for (const auto& [world, scale, expected] :
+       {std::tuple(Node::kEnvironment, 1., Rgb{55, 13, 133}),  // light, as no tone curve follows
+        {Node::kLocator, 1., Rgb{128, 64, 191}},
+        {Node::kOverlay, 10., Rgb{128, 64, 191}}}) {
+    const float red = 128 / 255.f, green = 64 / 255.f, blue = 191 / 255.f;
+    const Ref<krScene::PointGeometry> point = new krScene::PointGeometry;
+    point->setColor(red, green, blue);
+    point->setSize(5);
+    point->setPosition({11 * scale, 2 * scale, 1});
+    const Ref<krScene::TextGeometry> text = new krScene::TextGeometry;
+    text->setColor(red, green, blue, 1);
+    text->setText(u"\u2588\u2588");
+    text->setHeight(float(2 * scale));
+    text->setMatrix(shift(12.5 * scale, scale));
+    const Ref<krScene::ImageGeometry> image = new krScene::ImageGeometry;
+    image->useColor(true);
+    image->setColor(red, green, blue, 1);
+    image->setMatrix(shift(11 * scale, 5 * scale).scale(scale));
+    const Ref<krScene::LineGeometry> line = new krScene::LineGeometry;
+    const double ends[] = {12.5 * scale, 5 * scale, 1, 14 * scale, 5 * scale, 1};
+    krSupport::GeometryData& data = *line->getGeometryData();
+    data.createMesh(ends, 2);
+    krGeom::CompactMesh& mesh = *data.compactMeshes().back();
+    mesh.resizeLineStripArrays(2, 1);
+    mesh.getLineStripPoints()[0] = 0, mesh.getLineStripPoints()[1] = 1;
+    mesh.getLineStripLengths()[0] = 2;
+    data.setLoadState(krSupport::GeometryData::kLoaded);
+    const auto material = new krSupport::ValueParameterGroup(u"line", u"line", u"material");
+    material->createParameter(u"color", krSupport::Parameter::kDouble4, u"0.502 0.251 0.749 1");
+    material->createParameter(u"lineWeight", krSupport::Parameter::kDouble, u"9");
+    line->setMaterial(material);
+    const Ref<krScene::Group> all = krScene::test::groupOf(
+        {square(u"0.502 0.251 0.749", 10 * scale, 7 * scale, 2 * scale), point, text, image, line});
+    for (const Ref<Node>& node : all->getChildren()) node->setProperty(world, true);
+    root->insertChild(all);
+    const Picture picture = frame();
+    for (const auto& [x, y] : {std::pair(110, 80), {110, 20}, {130, 20}, {110, 50}, {132, 50}})
+      EXPECT_EQ(picture.at(x, y), expected) << world << ": " << x << ' ' << y;
+    root->removeChild(all);
+  }
 }
 
 TEST_F(Frames, OnlyWhatIsBrighterThanTheThresholdGlows) {
@@ -221,14 +268,27 @@ TEST_F(Frames, OcclusionDarkensCornersOnly) {
 
 TEST_F(Frames, EachStyleDrawsLinesAndLeavesNoTrace) {
   Display::setBackgroundColor(1, 1, 1, 1);
+  for (const double x : {9, 11}) root->insertChild(square(u"0 1 0", x, 0.2, 2));  // flush
+  const Ref<krScene::Light> cut = new krScene::Light;  // takes away the upper half of the green one
+  cut->setUniqueId(u"cut");
+  cut->setLightType(krScene::Light::kClipPlaneLight);
+  cut->setLightPosition({0, 7, 0});
+  cut->setLightDirection(krLinear::Normal::yAxis);
+  krScene::linkLightToNode(*cut, *green);
   setDrawStates(krScene::Appearance::kDrawObjectId);
   const Picture plain = frame();
   for (int style = krQVR::kStyleFlatColor; style <= krQVR::kStyleStrokeAndPencil; ++style) {
     viewer.getStyleProxy(0)->setStyleType(style);
     const Picture picture = frame();
-    int darkest = 255;
-    for (int x = 76; x < 84; ++x) darkest = std::min(darkest, picture.at(x, 65).green);
-    EXPECT_LT(darkest, 100) << style;
+    const auto darkestAbout = [&](int x, int y) {
+      int darkest = 255;
+      for (int i = 0; i < 64; ++i)
+        darkest = std::min(darkest, picture.at(x - 4 + i % 8, y - 4 + i / 8).green);
+      return darkest;
+    };
+    EXPECT_LT(darkestAbout(80, 60), 100) << style;
+    EXPECT_LT(darkestAbout(110, 12), 100) << style;
+    EXPECT_GT(darkestAbout(65, 80), 150) << style;
     EXPECT_GT(picture.at(130, 30).green, 150) << style;
   }
   viewer.getStyleProxy(0)->setStyleType(krQVR::kStyleOff);

@@ -10,9 +10,11 @@ namespace QVR::Devices {
 // of length 1.
 using Cut = std::vector<vec4<double>>;
 
-// Tells a selection stage, as its argument "Cuts", what isn't there to be hit.
+// Tells what isn't there: a selection stage, as its argument "Cuts", not to hit it, and strokes, as
+// an attachment of the draw context, not to draw its lines.
 class ICuts {
  public:
+  static UString* Name();  // of the attachment
   virtual ~ICuts() = default;
   virtual std::vector<Cut> Of(const IRenderItem& item) const = 0;
 };

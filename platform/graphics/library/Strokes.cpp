@@ -6,6 +6,7 @@
 #include <numbers>
 #include <optional>
 
+#include "QVR/Cuts.h"
 #include "platform/graphics/fragments/Inputs.h"
 #include "platform/graphics/library/Builder.h"
 #include "platform/graphics/library/Library.h"
@@ -125,6 +126,38 @@ struct Edges {
   }
 };
 
+std::vector<Cut> cutsOf(const ADrawContext& context, const IRenderItem& item) {
+  const auto* cuts = static_cast<const ICuts*>(context.GetAttachmentVoidData(ICuts::Name()));
+  return cuts ? cuts->Of(item) : std::vector<Cut>();
+}
+
+// What the cuts leave of a line, as stretches between 0 and 1.
+using Stretches = std::vector<std::pair<double, double>>;
+Stretches stretchesLeft(const std::vector<Cut>& cuts, const vec3<float>& from,
+                        const vec3<float>& to) {
+  Stretches left = {{0, 1}};
+  for (const Cut& cut : cuts) {
+    double enter = 0, leave = 1;
+    for (const vec4<double>& plane : cut) {
+      const auto height = [&](const vec3<float>& p) {
+        return plane.x * p.x + plane.y * p.y + plane.z * p.z + plane.w;
+      };
+      const double first = height(from), last = height(to);
+      if (first <= 0 && last <= 0) leave = 0;
+      if (first < 0 && last > 0) enter = std::max(enter, first / (first - last));
+      if (first > 0 && last < 0) leave = std::min(leave, first / (first - last));
+    }
+    if (enter >= leave) continue;
+    Stretches parts;
+    for (const auto& [begin, end] : left) {
+      if (begin < enter) parts.emplace_back(begin, std::min(end, enter));
+      if (end > leave) parts.emplace_back(std::max(begin, leave), end);
+    }
+    left = std::move(parts);
+  }
+  return left;
+}
+
 // Finds the lines by which one would draw a node: where it turns away from the eye, where faces
 // or their shading meet at an angle, and where they end. Contours of a coarse mesh may lie a little
 // behind its rim, so they come towards the eye by a share of its size.
@@ -184,6 +217,7 @@ class EdgeGraph : public StyleGraph {
       if (!mesh || !mesh->VertexBuffer() || mesh->PrimitiveType() == kLineList) continue;
       if (onlyOpaque && effect && effect->IsTransparent(context, nullptr)) continue;
       const Edges& edges = EdgesOf(*mesh);
+      const std::vector<Cut> cuts = cutsOf(context, *state.Item(i));
       for (const Edges::Edge& edge : edges.edges) {
         const bool isCrease = differ(edge.normals, flat) || differ(edge.shadingNormals, smooth);
         const bool isFeature = edge.faces == 1 ? ends : edge.faces > 2 || (creases && isCrease);
@@ -191,8 +225,14 @@ class EdgeGraph : public StyleGraph {
             contours && edge.faces == 2 && isTowardsEye(edge, 0) != isTowardsEye(edge, 1);
         if (!isFeature && !isContour) continue;
         const float lift = isFeature ? 0 : bias * float(edges.size);
-        for (const vec3<float>& p : {edge.from, edge.to})
-          lines.push_back(transformPoint(p + normalize(toEye(p)) * lift, world));
+        const auto lifted = [&](const vec3<float>& p) {
+          return transformPoint(p + normalize(toEye(p)) * lift, world);
+        };
+        const vec3<float> from = lifted(edge.from), to = lifted(edge.to);
+        for (const auto& [begin, end] :
+             stretchesLeft(cuts, transformPoint(edge.from, world), transformPoint(edge.to, world)))
+          for (const double place : {begin, end})
+            lines.push_back(from + (to - from) * float(place));
       }
     }
     const KString* data = value(u"outputDataType").AsString();
@@ -577,6 +617,11 @@ bool ItemBufferStage::Run(double, void*) {
 }  // namespace QVR::Graphics
 
 namespace QVR::Devices {
+
+UString* ICuts::Name() {
+  static UString* const name = Intern(u"QVR.Devices.ICuts");
+  return name;
+}
 
 void registerStrokes() {
   using namespace Graphics;

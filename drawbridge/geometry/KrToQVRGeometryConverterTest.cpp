@@ -187,5 +187,37 @@ TEST_F(Converter, ProjectsCoordinatesOfKnownKindsOnly) {
             3);
 }
 
+// Of a pipe with eight sides, each spans an eighth of the picture.
+TEST_F(Converter, APictureGoesRoundAPipeOnce) {
+  std::vector<float> places;
+  IndexBufferBuilder triangles(48);
+  for (unsigned i = 0; i < 8; ++i) {
+    const float angle = 0.25f * std::numbers::pi_v<float> * (float(i) + 0.3f);
+    for (const float z : {0.25f, 0.75f})
+      places.insert(places.end(), {0.5f + std::cos(angle), 0.5f + std::sin(angle), z});
+    const unsigned a = 2 * i, b = 2 * ((i + 1) % 8);
+    for (const unsigned corner : {a, b, a + 1, b, b + 1, a + 1}) triangles.Add(corner);
+  }
+  for (const char16_t* type : {u"cylinder", u"sphere"}) {
+    VertexBufferBuilder builder(nullptr);
+    builder.VertexFormat(FormatCache().Acquire(kVertexPosition));
+    builder.SetVertices(16, places.data());
+    AutoPtr<AVertexBuffer> vertices(builder.ToVertexBuffer(0, 0, 0));
+    AutoPtr<AIndexBuffer> indices(triangles.ToIndexBuffer(true, 0, 0, 0));
+    ProjectionMapping mapping;
+    mapping.setProjectionType(type);
+    mapping.mapTextureCoords(vertices, indices);
+    EXPECT_EQ(vertices->VertexCount(), 18);
+    ASSERT_EQ(indices->IndexCount(), 48);
+    for (int i = 0; i < 48; i += 3) {
+      const auto u = [&](int k) {
+        return field(*vertices, int(indices->Index(i + k)), kUsageCoordinates)[0];
+      };
+      const auto [first, last] = std::minmax({u(0), u(1), u(2)});
+      EXPECT_NEAR(last - first, 0.125f, 1e-5f);
+    }
+  }
+}
+
 }  // namespace
 }  // namespace krDrawBridge::test

@@ -6,6 +6,7 @@
 namespace krDrawBridge {
 
 // Texture coordinates by projection: "planar", "box", "sphere" or "cylinder", placed by a matrix.
+// Round the last two u ends somewhere. There the mesh gets copies of its vertices, for u to go on.
 class ProjectionMapping {
  public:
   const IString& getProjectionType() const { return m_type; }

@@ -1,5 +1,8 @@
 // From a model file to scene nodes: the model's surfaces, with those of the files that it names,
-// are tessellated twice, and each of its leaves becomes a part with these two levels of detail.
+// are tessellated twice, and each of its leaves becomes a part with these two levels of detail, or
+// several if its faces differ in their looks.
+#include <map>
+
 #include "Components/NacreneExt/NacreneAssetInstance.h"
 #include "examples/show/show.h"
 #include "geometry/mesh/elements/MeshTriangles.h"
@@ -33,6 +36,12 @@ Material materialOf(const scene_node& node) {
   float color[4] = {0.6f, 0.6f, 0.62f};
   extract_surfaceRenderInfo(&node, true).getColour(color);
   return makePlainMaterial(color[0], color[1], color[2]);
+}
+
+Material materialOf(const surface_side_style& ofFace) {
+  scene_null face;
+  face.setSurfaceStyle(true, &ofFace);
+  return materialOf(face);
 }
 
 // Materials have real sizes: their pictures are laid by texture coordinates in centimetres. Those
@@ -70,18 +79,22 @@ class PartCollector : public traverse_mesh_data {
     enableLayerSymmetry(true);
   }
 
-  // The levels of one leaf come in a row, the coarsest first.
+  // The levels of one leaf come in a row, the coarsest first. Its faces make a part for each look.
   void processMeshData(entity_spline_fit*, mesh_data* data, int level, int) override {
-    if (level == 0) {
-      m_part = addPart(*product, nearestName(), getTransform().getMatrix(),
-                       materialOf(*getSurfaceLooks(true)));
-    }
-    Meshes meshes;
+    if (level == 0) m_parts.clear();
+    std::map<const surface_side_style*, Meshes> looks;
     for (int i = 0; data && i < data->getNumMesh(); ++i) {
-      meshes.append(data->getMesh(i)->getMesh());
-      layByLength(*meshes.back(), std::abs(getTransform().getAverageScale()));
+      const auto mesh = data->getMesh(i)->getMesh();
+      layByLength(*mesh, std::abs(getTransform().getAverageScale()));
+      looks[findFaceStyle(i)].append(mesh);
     }
-    m_part->insertChild(makeMeshNode(meshes));
+    for (const auto& [style, meshes] : looks) {
+      Reference<krScene::LodGroup>& part = m_parts[style];
+      if (!part)
+        part = addPart(*product, nearestName(), getTransform().getMatrix(),
+                       style ? materialOf(*style) : materialOf(*getSurfaceLooks(true)));
+      part->insertChild(makeMeshNode(meshes));
+    }
   }
 
   const Reference<krScene::Group> product = makeNode<krScene::Group>();
@@ -95,7 +108,14 @@ class PartCollector : public traverse_mesh_data {
     return u"unnamed";
   }
 
-  Reference<krScene::LodGroup> m_part;
+  // Of mesh i; null if it looks like the whole leaf. An instance of an external model that has a
+  // look gives it to all faces.
+  const surface_side_style* findFaceStyle(int i) const {
+    const auto* const shell = dynamic_cast<const scene_shell*>(getSurfaceLooks(true));
+    return shell && i < shell->numFaceStyles(true) ? shell->getFaceStyle(i, true) : nullptr;
+  }
+
+  std::map<const surface_side_style*, Reference<krScene::LodGroup>> m_parts;  // of the leaf
 };
 
 // A file of 3 kB may show a part 10^12 times. So they are counted before each gets its nodes.

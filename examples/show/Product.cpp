@@ -36,9 +36,7 @@ class Product {
     asset->findProperty(u"material_Color")
         ->valueAs<NacreneExt::assets::IColorValue>()
         ->set(color, 0);
-    const int number = m_model->style.getNumMaterials() + 1;  // there may be others of its kind
-    surface_material* const material =
-        m_model->style.createSurfaceMaterial(new label(label::append_(kind, number)));
+    surface_material* const material = m_model->style.createSurfaceMaterial(freeName(kind));
     material->setAsset(new NacreneExt::NacreneAssetInstance(asset));
 
     const Style style = new presentation_style_assignment;
@@ -68,6 +66,14 @@ class Product {
   }
 
  private:
+  // There may be other materials of that kind, and no two can have one name.
+  Reference<label> freeName(const IString& kind) const {
+    for (int number = 1;; ++number) {
+      const Reference name = new label(label::append_(kind, number));
+      if (!m_model->style.getSurfaceMaterial(name.get())) return name;
+    }
+  }
+
   void addLeaf(const char* name, const Reference<hierarchical_item>& leaf, const Style& style) {
     leaf->setName(new label(name));
     m_shape->addItem(leaf.get());

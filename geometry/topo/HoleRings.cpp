@@ -15,7 +15,7 @@ using krLinear::Vector;
 class RingFinder {
  public:
   RingFinder(const CompactMesh& mesh, const MeshAdjTris& adjacency)
-      : m_mesh(mesh), m_adjacency(adjacency) {}
+      : m_mesh(mesh), m_adjacency(adjacency), m_isUnsettled(mesh.getNumVertices()) {}
 
   void add(const int* begin, const int* end) {
     const int first = int(m_steps.size()), last = first + int(end - begin) - 1;
@@ -38,20 +38,25 @@ class RingFinder {
     std::ranges::sort(shared);
     for (auto first = shared.begin(), last = first; first != shared.end(); first = last) {
       while (last != shared.end() && last->first == first->first) ++last;
+      m_isUnsettled.setBit(first->first);
       if (last - first == numPasses[first->first]) crossOver({first, last});
     }
   }
 
+  // Where a ring comes back to a vertex at which it was not to be seen how it goes on, there are
+  // two.
   kr::vector<kr::vector<int>> getRings() const {
     kr::vector<kr::vector<int>> rings;
     std::vector<bool> isDone(m_steps.size());
     for (int first = 0; first < int(m_steps.size()); ++first) {
-      if (isDone[first]) continue;
-      rings.append(kr::vector<int>());
+      kr::vector<int> ring;
       for (int step = first; !isDone[step]; step = m_steps[step].next) {
         isDone[step] = true;
-        rings.back().append(m_steps[step].vertex);
+        const int v = m_steps[step].vertex;
+        if (m_isUnsettled.isBitSet(v)) cutBefore(ring, v, rings);
+        ring.append(v);
       }
+      if (!ring.isEmpty()) rings.append(ring);
     }
     return rings;
   }
@@ -65,6 +70,15 @@ class RingFinder {
     int step;
     bool isLeaving;
   };
+
+  // If the ring has been at the vertex, what came since is a ring of its own.
+  static void cutBefore(kr::vector<int>& ring, int v, kr::vector<kr::vector<int>>& rings) {
+    const auto last = std::find(ring.begin(), ring.end(), v);
+    if (last == ring.end()) return;
+    rings.append(kr::vector<int>());
+    for (auto passed = last; passed != ring.end(); ++passed) rings.back().append(*passed);
+    ring.setSize(int(last - ring.begin()));
+  }
 
   // The surface lies to the left of its boundaries, and a hole to the right. So counterclockwise, a
   // ray that reaches the vertex is followed by the one on which the hole's rim leaves it.
@@ -90,6 +104,7 @@ class RingFinder {
     for (int i = 0; i < n; ++i) {
       if (!rays[i].isLeaving) m_steps[rays[i].step].next = rays[(i + 1) % n].step;
     }
+    m_isUnsettled.clearBit(v);
   }
 
   // Whether all triangles around the vertex face to one side, which bodies that touch don't.
@@ -111,6 +126,7 @@ class RingFinder {
   const CompactMesh& m_mesh;
   const MeshAdjTris& m_adjacency;
   std::vector<Step> m_steps;
+  BitVector m_isUnsettled;  // vertices with several steps at which the rims stay as they were
 };
 
 }  // namespace

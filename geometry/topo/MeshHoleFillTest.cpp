@@ -225,6 +225,27 @@ TEST_F(MeshHoleFillTest, WhatHangsInAHoleBecomesPartOfIt) {
   }
 }
 
+// On a box with a deep corner pressed in, where it is not always to be seen which hole goes on
+// where.
+TEST_F(MeshHoleFillTest, HolesAroundSharpCorners) {
+  std::mt19937 random(1);
+  for (int round = 0; round < 100; ++round) {
+    m_mesh = test::makeBox({4, 4, 4});
+    for (int v = 0; v < m_mesh.getNumVertices(); ++v) {
+      MeshVertex& p = m_mesh.getVertices()[v];
+      if (p.z == 4 && p.x > 1 && p.x < 4 && p.y > 1 && p.y < 4) p = {p.x, p.y, -20};
+    }
+    const int numTriangles = m_mesh.getNumTriangles();
+    deleteTriangles([&](const krLinear::Vector&) { return random() % 8 == 0; });
+    kr::list<int> holes;
+    for (int b = 0; b < m_boundaries.size(); ++b) holes.append(b);
+    fill(kTriangulated, holes);
+    compute();
+    EXPECT_EQ(m_boundaries.size(), 0) << round;
+    EXPECT_EQ(m_mesh.getNumTriangles(), numTriangles) << round;
+  }
+}
+
 // Two open boxes that meet at a corner of their rims.
 TEST_F(MeshHoleFillTest, BodiesThatTouchGetLidsOfTheirOwn) {
   const CompactMesh box = test::makeBox({2, 2, 2});

@@ -5,22 +5,20 @@
 
 #include <algorithm>
 #include <array>
-#include <cmath>
 #include <utility>
 #include <vector>
 
 #include "geometry/mesh/connectivity/MeshAdjacency.h"
 #include "geometry/mesh/connectivity/MeshComponents.h"
 #include "geometry/mesh/connectivity/MeshPlaces.h"
+#include "geometry/mesh/editing/MeshDelete.h"
 #include "geometry/mesh/elements/EdgeOrder.h"
+#include "geometry/mesh/elements/MeshCache.h"
 #include "geometry/mesh/elements/MeshChannels.h"
 #include "geometry/mesh/elements/TriangleEdges.h"
-#include "krLinear/operations.h"
 
 namespace krGeom {
 namespace {
-
-using krLinear::Vector;
 
 // Finds triangles by their vertices and winding.
 class TriangleFinder {
@@ -30,13 +28,22 @@ class TriangleFinder {
       m_triangles.emplace_back(cornersOf(mesh.getTriangles()[t]), t);
     std::ranges::sort(m_triangles);
   }
-  bool isAnyTwice() const {
-    return std::ranges::adjacent_find(m_triangles, {}, &Entry::first) != m_triangles.end();
+  kr::vector<int> findRepeated() const {
+    kr::vector<int> repeated;
+    for (std::size_t i = 1; i < m_triangles.size(); ++i) {
+      if (m_triangles[i].first == m_triangles[i - 1].first) repeated.append(m_triangles[i].second);
+    }
+    return repeated;
   }
   int findBack(const MeshTriangle& triangle) const {  // with the same vertices wound around, or -1
     const Corners back = cornersOf({{triangle[0], triangle[2], triangle[1]}});
     const auto found = std::ranges::lower_bound(m_triangles, back, {}, &Entry::first);
     return found != m_triangles.end() && found->first == back ? found->second : -1;
+  }
+  bool isAnyBackToBack(const CompactMesh& mesh) const {
+    const MeshTriangle* const triangles = mesh.getTriangles();
+    return std::any_of(triangles, triangles + mesh.getNumTriangles(),
+                       [this](const MeshTriangle& triangle) { return findBack(triangle) >= 0; });
   }
 
  private:
@@ -87,59 +94,53 @@ CompactMesh takeApart(const CompactMesh& mesh) {
   return loose;
 }
 
-// Whether each triangle belongs to a closed piece that isn't flat. One that lies back to back with
-// another all over is no body but the other side of one, as in meshes to be seen from both sides.
-BitVector findBodies(const CompactMesh& mesh, const TriangleFinder& finder,
-                     const CompactMesh& surface) {
-  struct Piece {
-    bool isOpen = false;
-    int back = -2;  // the piece behind all its triangles, -1 if there is none, -2 if not yet known
-    double area = 0, volume = 0;
-    bool isBody() const {
-      return !isOpen && back < 0 && std::abs(volume) > 1e-6 * area * std::sqrt(area);
-    }
-  };
+// Whether each triangle belongs to a piece of its own. One that lies back to back with another all
+// over, or with itself, is none but the other side of it, as in meshes to be seen from both sides.
+// A single triangle is a scrap.
+BitVector findOwnPieces(const CompactMesh& mesh, const TriangleFinder& finder,
+                        const CompactMesh& surface) {
+  constexpr int kUnknown = -2;
   MeshTriAdjTris neighbours;
   meshTriAdjTris(surface, neighbours);
   Array<int> pieceOf;
-  std::vector<Piece> pieces(meshComponents(surface, neighbours, &pieceOf));
+  const int numPieces = meshComponents(surface, neighbours, &pieceOf);
+  std::vector<int> backs(numPieces,
+                         kUnknown);  // behind all triangles, -1 if there is no such piece
+  std::vector<int> sizes(numPieces);
   for (int t = 0; t < surface.getNumTriangles(); ++t) {
-    const MeshTriangle& triangle = surface.getTriangles()[t];
-    const auto corner = [&](int i) {
-      return surface.getVertices()[triangle[i]].asPoint() - surface.getVertices()[0].asPoint();
-    };
-    const Vector twiceArea = cross(corner(1) - corner(0), corner(2) - corner(0));
-    Piece& piece = pieces[pieceOf[t]];
-    piece.area += twiceArea.length() / 2;
-    piece.volume += corner(0) * twiceArea / 6;
-    piece.isOpen = piece.isOpen || neighbours.numTris(t) < 3;
     const int behind = finder.findBack(mesh.getTriangles()[t]);
     const int back = behind < 0 ? -1 : pieceOf[behind];
-    piece.back = piece.back == -2 || piece.back == back ? back : -1;
+    int& known = backs[pieceOf[t]];
+    known = known == kUnknown || known == back ? back : -1;
+    ++sizes[pieceOf[t]];
   }
-  BitVector bodies(surface.getNumTriangles());
-  for (int t = 0; t < bodies.size(); ++t) {
-    if (pieces[pieceOf[t]].isBody()) bodies.setBit(t);
+  BitVector own(surface.getNumTriangles());
+  for (int t = 0; t < own.size(); ++t) {
+    if (backs[pieceOf[t]] < 0 && sizes[pieceOf[t]] > 1) own.setBit(t);
   }
-  return bodies;
+  return own;
 }
 
 }  // namespace
 
 bool meshSeparateBodies(CompactMesh& mesh) {
   const TriangleFinder finder(mesh);
-  if (finder.isAnyTwice()) return false;
+  if (const kr::vector<int> repeated = finder.findRepeated(); !repeated.isEmpty()) {
+    if (!finder.isAnyBackToBack(mesh)) return false;
+    MeshDeleteSelected{mesh}(*SimpleMeshCache().getAdjTris(mesh), repeated);
+    return true;
+  }
   const CompactMesh loose = takeApart(mesh);
   const MeshPlaces places = MeshSeams(loose, MeshSeams::kSeamsAndCuts).join();
-  const BitVector bodies = findBodies(mesh, finder, meshJoinPlaces(loose, places));
+  const BitVector own = findOwnPieces(mesh, finder, meshJoinPlaces(loose, places));
 
   struct Corner {
-    int vertex, place;  // -1 where it belongs to no body
+    int vertex, place;  // -1 where it belongs to no piece of its own
     int index;
   };
   std::vector<Corner> corners;
   for (int i = 0; i < loose.getNumVertices(); ++i) {
-    const int place = bodies.isBitSet(i / 3) ? places(loose.getTrianglesRaw()[i]) : -1;
+    const int place = own.isBitSet(i / 3) ? places(loose.getTrianglesRaw()[i]) : -1;
     corners.push_back({mesh.getTrianglesRaw()[i], place, i});
   }
   std::ranges::sort(corners, {}, [](const Corner& c) { return std::pair(c.vertex, c.place); });

@@ -4,10 +4,10 @@
 
 namespace krGeom {
 
-// Gives bodies that touch and share vertices there, as they come from STL files, vertices of their
-// own, and so makes each a closed surface. Returns whether there were any. What they share with
-// sheets stays shared, as do bodies whose triangles are all there wound both ways, and a mesh that
-// has triangles twice wound alike stays as it is.
+// Gives bodies and sheets that touch and share vertices there, as they come from STL files,
+// vertices of their own, and so makes each a surface. Returns whether the mesh has changed. Single
+// triangles and what lies back to back with a sheet or body all over stay shared. Of triangles that
+// are there twice wound alike one goes first, if there are others back to back.
 bool meshSeparateBodies(CompactMesh& mesh);
 
 }  // namespace krGeom

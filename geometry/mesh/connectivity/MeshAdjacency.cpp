@@ -116,6 +116,20 @@ void meshTriAdjTris(const CompactMesh& mesh, MeshTriAdjTris& out) {
                        numTriangles, watch.stop());
 }
 
+BitVector meshBorderEdges(const CompactMesh& mesh, const MeshTriAdjTris& adjacency) {
+  const MeshTriangle* const triangles = mesh.getTriangles();
+  BitVector border(3 * mesh.getNumTriangles());
+  for (int t = 0; t < mesh.getNumTriangles(); ++t) {
+    const int *begin = adjacency.triIndices(t), *end = begin + adjacency.numTris(t);
+    for (int i = 0; i < 3 && end - begin < 3; ++i) {
+      const int a = triangles[t][i], b = triangles[t][nextCorner(i)];
+      if (std::none_of(begin, end, [&](int u) { return findEdge(triangles[u], a, b) >= 0; }))
+        border.setBit(3 * t + i);
+    }
+  }
+  return border;
+}
+
 bool getSharedEdgeAdjacentTriangle(const int& triangle, int edge, const MeshTriangle* triangles,
                                    const MeshAdjTris& adjacency, int& adjTri, int& adjCorner) {
   const int from = triangles[triangle][edge], to = triangles[triangle][(edge + 1) % 3];

@@ -18,6 +18,10 @@ void meshAdjVertices(const CompactMesh& mesh, const MeshAdjTris& adjacency, Mesh
 // whichever way it runs there. Two triangles that share two edges name each other twice.
 void meshTriAdjTris(const CompactMesh& mesh, MeshTriAdjTris& out);
 
+// The edges that no other triangle has: number 3 t + i runs from corner i of triangle t to the
+// next.
+BitVector meshBorderEdges(const CompactMesh& mesh, const MeshTriAdjTris& adjacency);
+
 // The end of an edge that has fewer triangles. Looking for the edge's triangles there is quick even
 // if the other end is the hub of a large fan.
 inline int quietEnd(const MeshAdjTris& adjacency, int a, int b) {

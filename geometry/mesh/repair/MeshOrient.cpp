@@ -307,6 +307,11 @@ bool meshOriented(const CompactMesh& mesh, const MeshAdjTris& adjacency) {
   return true;
 }
 
+void meshTurnOver(CompactMesh& mesh, const MeshAdjTris& adjacency, const Array<int>& triangles) {
+  for (const int t : triangles) turn(mesh, t);
+  finishTurning(mesh, adjacency, triangles);
+}
+
 bool meshMakeOriented(CompactMesh& mesh, const MeshAdjTris& adjacency) {
   MeshOrient orient(mesh, adjacency);
   orient.orient();

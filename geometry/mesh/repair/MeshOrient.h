@@ -45,6 +45,9 @@ class MeshOrient {
 bool meshOriented(const CompactMesh& mesh, const MeshAdjTris& adjacency);
 bool meshMakeOriented(CompactMesh& mesh, const MeshAdjTris& adjacency);  // false when it cannot
 
+// With their normals and those at their corners.
+void meshTurnOver(CompactMesh& mesh, const MeshAdjTris& adjacency, const Array<int>& triangles);
+
 // Turns the triangles of each closed piece so that it encloses a positive volume, and returns them.
 // Elsewhere neither side is the outer one, and all stays as it is.
 BitVector meshTurnOutward(CompactMesh& mesh, const MeshAdjTris& adjacency);

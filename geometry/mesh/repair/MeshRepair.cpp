@@ -1,11 +1,14 @@
 #include "geometry/mesh/repair/MeshRepair.h"
 
+#include "geometry/mesh/connectivity/MeshAdjacency.h"
+#include "geometry/mesh/connectivity/MeshPlaces.h"
 #include "geometry/mesh/editing/MeshDelete.h"
 #include "geometry/mesh/editing/MeshSplit.h"
 #include "geometry/mesh/queries/MeshSelect.h"
 #include "geometry/mesh/repair/MeshBodies.h"
 #include "geometry/mesh/repair/MeshOrient.h"
 #include "geometry/mesh/repair/MeshReplace.h"
+#include "geometry/mesh/repair/MeshUnite.h"
 
 namespace krGeom {
 namespace {
@@ -18,6 +21,13 @@ void addNeighbours(const CompactMesh& mesh, const MeshAdjTris& adjacency, BitVec
       for (int i = 0; i < adjacency.numTris(v); ++i) triangles.setBit(adjacency.triIndices(v)[i]);
     }
   }
+}
+
+bool isClosed(const CompactMesh& mesh) {
+  const CompactMesh surface = meshJoinPlaces(mesh, MeshSeams(mesh).join());
+  MeshTriAdjTris neighbours;
+  meshTriAdjTris(surface, neighbours);
+  return meshBorderEdges(surface, neighbours).numSet() == 0;
 }
 
 }  // namespace
@@ -48,8 +58,16 @@ int MeshRepair::findFault() const {
   return 0;
 }
 
-bool MeshRepair::canRepair() const {
+// Bodies are united only once: what still touches afterwards would be cut into slivers.
+int MeshRepair::findNextFault() const {
   const int fault = findFault();
+  if (fault != MeshCharacteristics::kNonIntersecting || !m_triedUniting) return fault;
+  const bool isFolded = m_checksGoodAngles && !m_characteristics->checkGoodAngles(m_minGoodAngle);
+  return isFolded ? MeshCharacteristics::kGoodAngles : 0;
+}
+
+bool MeshRepair::canRepair() const {
+  const int fault = findNextFault();
   if (fault == MeshCharacteristics::kOriented && m_triedOrientation)
     return isMobiusStripRemovable();
   return fault != 0;
@@ -70,7 +88,7 @@ void MeshRepair::selectMobiusStrip() {
 }
 
 bool MeshRepair::repair() {
-  switch (findFault()) {
+  switch (findNextFault()) {
     case MeshCharacteristics::kGoodTriangles:
       if (!m_characteristics->getDuplicateTrisResult().duplicates.isEmpty() &&
           meshSeparateBodies(*m_mesh))
@@ -85,24 +103,28 @@ bool MeshRepair::repair() {
       if (m_triedOrientation && !isMobiusStripRemovable()) return false;
       repairOrientation();
       break;
-    case 0:
-      return false;
-    default:
-      replace(MeshCharacteristics::Test(findFault()));
+    case MeshCharacteristics::kNonIntersecting:
+      unite();
+      break;
+    case MeshCharacteristics::kGoodAngles:
+      replaceFolds();
       return true;
+    default:
+      return false;
   }
   m_characteristics->reset(MeshCharacteristics::kAllTests);
   return true;
 }
 
+void MeshRepair::unite() {
+  m_triedUniting = true;
+  m_wasClosed = isClosed(*m_mesh);
+  if (!meshUniteBodies(*m_mesh)) m_hasLostParts = true;
+}
+
 // False when there are none.
-bool MeshRepair::findTriangles(MeshCharacteristics::Test fault, BitVector& triangles) const {
+bool MeshRepair::findFolds(BitVector& triangles) const {
   MeshCharacteristics& mesh = *m_characteristics;
-  if (fault == MeshCharacteristics::kNonIntersecting) {
-    if (mesh.checkNonIntersecting()) return false;
-    triangles = mesh.getIntersectingTriangles();
-    return true;
-  }
   if (mesh.checkGoodAngles(m_minGoodAngle)) return false;
   kr::vector<int> folded;
   mesh.getGoodAnglesResult().getAdjacentTriangles(*m_mesh, *adjacency(), folded);
@@ -111,25 +133,25 @@ bool MeshRepair::findTriangles(MeshCharacteristics::Test fault, BitVector& trian
   return true;
 }
 
-// What closes a hole may have the fault again. So each round takes more of the triangles around, as
-// long as no hole has to stay. If that doesn't end well, only the first round counts, and what it
-// has left leaves holes.
-void MeshRepair::replace(MeshCharacteristics::Test fault) {
+// What closes a hole may be folded again. So each round takes more of the triangles around, as long
+// as no hole has to stay. If that doesn't end well, only the first round counts, and what it has
+// left leaves holes.
+void MeshRepair::replaceFolds() {
   constexpr int kNumRounds = 6;
   BitVector triangles;
   CompactMesh afterFirst;
   for (int round = 0; round < kNumRounds; ++round) {
-    if (!findTriangles(fault, triangles)) return;
+    if (!findFolds(triangles)) return;
     for (int ring = 0; ring < round; ++ring) addNeighbours(*m_mesh, *adjacency(), triangles);
     const bool isClosed = meshReplaceTriangles(*m_mesh, triangles);
     m_characteristics->reset(MeshCharacteristics::kAllTests);
     if (round == 0) afterFirst = *m_mesh;
     if (!isClosed) break;
   }
-  m_hasMadeHoles = true;
+  m_hasLostParts = true;
   meshSwap(*m_mesh, afterFirst);
   m_characteristics->reset(MeshCharacteristics::kAllTests);
-  while (findTriangles(fault, triangles)) {
+  while (findFolds(triangles)) {
     deleteTriangles(triangles);
     m_characteristics->reset(MeshCharacteristics::kAllTests);
   }
@@ -164,7 +186,8 @@ void MeshRepair::deleteTriangles(const BitVector& triangles) {
 bool MeshRepair::repairAll(bool* isRepaired) {
   bool isChanged = false;
   while (repairOnce()) isChanged = true;
-  if (isRepaired) *isRepaired = !needsRepair() && !m_hasMadeHoles;
+  if (isRepaired)
+    *isRepaired = !needsRepair() && !m_hasLostParts && (!m_wasClosed || isClosed(*m_mesh));
   return isChanged;
 }
 

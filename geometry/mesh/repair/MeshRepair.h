@@ -8,14 +8,11 @@ namespace krGeom {
 
 // Makes a mesh, which it refers to, a sound surface, one kind of fault after the other: triangles
 // that are double or without area, edges of more than two triangles, mixed winding, and if wanted
-// triangles that cut each other and sharp folds. Copies share the characteristics.
+// triangles that cross and sharp folds. Copies share the characteristics.
 //
-// Holes are no fault. Triangles that cut each other or fold are deleted, with what they cut off
-// inside a body, and the holes are closed (meshReplaceTriangles): the shape changes there by about
-// the size of these triangles. Bodies that overlapped become one, or stand side by side where they
-// hardly did or where a picture's seam runs into the cut. A sheet keeps the hole where a body goes
-// through it. All this takes triangles that are small beside the bodies and their thickness; boxes
-// of twelve are left open.
+// Holes are no fault. Bodies that cross become one, and a sheet stays whole where something goes
+// through it (meshUniteBodies). Triangles that fold are deleted, and the holes are filled: the
+// shape changes there by about the size of these triangles.
 class MeshRepair {
  public:
   explicit MeshRepair(CompactMesh& mesh)
@@ -34,7 +31,8 @@ class MeshRepair {
   bool needsRepair() const { return findFault() != 0; }
   bool canRepair() const;
   bool repairOnce() { return canRepair() && repair(); }  // whether the mesh changed
-  // Also tells whether no fault is left, nor a hole that was made by deleting what cut or folded.
+  // Also tells whether no fault is left, nor a hole that was made on the way, and nothing is gone
+  // but what lay inside bodies.
   bool repairAll(bool* isRepaired = nullptr);
 
   // A piece that has one side only cannot be wound consistently. It is deleted unless it is all.
@@ -43,11 +41,13 @@ class MeshRepair {
   bool isMobiusStripRemovable() const;
 
  private:
-  int findFault() const;  // the first test of MeshCharacteristics that fails, 0 for none
+  int findFault() const;      // the first test of MeshCharacteristics that fails, 0 for none
+  int findNextFault() const;  // that can still be tried
   bool repair();
   void repairOrientation();
-  void replace(MeshCharacteristics::Test fault);
-  bool findTriangles(MeshCharacteristics::Test fault, BitVector& triangles) const;
+  void unite();
+  void replaceFolds();
+  bool findFolds(BitVector& triangles) const;
   void deleteTriangles(const BitVector& triangles);
   kr::Reference<MeshAdjTris> adjacency() const;
 
@@ -57,7 +57,9 @@ class MeshRepair {
   double m_minGoodAngle = std::numbers::pi / 2;
   bool m_checksSelfIntersection = false;
   bool m_triedOrientation = false;
-  bool m_hasMadeHoles = false;
+  bool m_triedUniting = false;
+  bool m_wasClosed = false;     // before
+  bool m_hasLostParts = false;  // or left some that cross
   BitVector m_mobiusTriangles;  // which could not be wound consistently
 };
 

@@ -1,8 +1,10 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <functional>
+#include <vector>
 
 #include "geometry/mesh/TestMeshes.h"
 #include "geometry/mesh/connectivity/MeshPlaces.h"
@@ -60,7 +62,7 @@ TEST(MeshRepair, MendsOneFaultAfterTheOther) {
          m.getVertices()[18] = {1.3f, 1.3f, 1};
          addTriangles(m, {{{16, 17, 18}}});
        },
-       1, 18},
+       1, 25},  // split along the line in which they cross
       {"all over, then a strip", [](CompactMesh& m) { addMobiusStrip(m, 5); }, 2, 18},
   };
   for (const auto& c : cases) {
@@ -112,22 +114,157 @@ double areaOf(const CompactMesh& mesh) {
   return MeshMassCalculator(meshes).calculateArea();
 }
 
-TEST(MeshRepair, BodiesThatCrossStayClosed) {
+bool uniteBodies(CompactMesh& mesh) {  // whether the mesh is repaired then
+  MeshRepair repair(mesh);
+  repair.checkSelfIntersection(true);
+  bool isRepaired = false;
+  EXPECT_TRUE(repair.repairAll(&isRepaired));
+  return isRepaired;
+}
+
+struct Box {  // with as few triangles as it can have
+  krLinear::Vector size, low;
+  double angle = 0;  // around the z axis
+  bool isInsideOut = false;
+};
+
+CompactMesh makeBoxes(std::initializer_list<Box> boxes) {
+  CompactMesh mesh;
+  for (const auto& [size, low, angle, isInsideOut] : boxes) {
+    const CompactMesh cube = test::makeBox({1, 1, 1});
+    const int first = mesh.getNumVertices();
+    mesh.resizeVertexArray(first + cube.getNumVertices());
+    for (int v = 0; v < cube.getNumVertices(); ++v) {
+      krLinear::Point p = cube.getVertices()[v].asPoint();
+      for (int k = 0; k < 3; ++k) p[k] = low[k] + size[k] * p[k];
+      p = p * krLinear::AffineMatrix().rotateZ(angle);
+      mesh.getVertices()[first + v].set(p.x, p.y, p.z);
+    }
+    for (int t = 0; t < cube.getNumTriangles(); ++t) {
+      const MeshTriangle& c = cube.getTriangles()[t];
+      addTriangles(mesh, {{{first + c[isInsideOut], first + c[!isInsideOut], first + c[2]}}});
+    }
+  }
+  return mesh;
+}
+
+TEST(MeshRepair, BodiesThatCrossBecomeOne) {
+  const struct {
+    const char* name;
+    CompactMesh mesh;
+    double volume;
+  } cases[] = {
+      {"at their corners", makeBoxes({{{2, 2, 2}, {0, 0, 0}}, {{2, 2, 2}, {1, 1, 1}}}), 15},
+      {"a thin plate right through",
+       makeBoxes({{{3, 3, 3}, {0, 0, 0}}, {{5, 5, 0.01}, {-1, -1, 1}}}), 27.16},
+      {"turned", makeBoxes({{{2, 2, 2}, {-1, -1, 0}}, {{2, 2, 4}, {-1, -1, -1}, M_PI / 4}}),
+       24 - 16 * std::tan(M_PI / 8)},
+      {"with sides in one plane", makeBoxes({{{3, 3, 3}, {0, 0, 0}}, {{3, 1, 3}, {1, 1, 0}}}), 30},
+      {"side by side", makeBoxes({{{3, 3, 3}, {0, 0, 0}}, {{2, 2, 2}, {3, 0.5, 0.5}}}), 35},
+      {"flush in a side", makeBoxes({{{3, 3, 3}, {0, 0, 0}}, {{1, 1, 1}, {1, 1, 2}}}), 27},
+      {"one inside out", makeBoxes({{{2, 2, 2}, {0, 0, 0}}, {{2, 2, 2}, {1, 1, 1}, 0, true}}), 15},
+      {"in a cavity, a bar that stands in its wall",
+       makeBoxes(
+           {{{5, 5, 5}, {0, 0, 0}}, {{3, 3, 3}, {1, 1, 1}, 0, true}, {{1, 1, 2}, {2, 2, 0.5}}}),
+       99.5},
+  };
+  for (const auto& [name, input, volume] : cases) {
+    CompactMesh mesh = input;
+    EXPECT_TRUE(uniteBodies(mesh)) << name;
+    EXPECT_EQ(countHoles(mesh), 0) << name;
+    EXPECT_NEAR(volumeOf(mesh), volume, 1e-4) << name;
+  }
+}
+
+// Each box has a picture and normals of its own, and one of them is selected.
+TEST(MeshRepair, PartsOfTrianglesShowWhatTheseDid) {
+  CompactMesh mesh = makeBoxes({{{2, 2, 2}, {0, 0, 0}}, {{2, 2, 2}, {1, 1, 1}}});
+  mesh.allocUVArray();
+  mesh.allocNormalArray();
+  const auto lookAt = [](const MeshVertex& p, int box) {
+    return MeshUV{10.f * box + p.x, p.y + p.z};
+  };
+  for (int v = 0; v < 16; ++v) {
+    mesh.getUVs()[v] = lookAt(mesh.getVertices()[v], v / 8);
+    mesh.getNormals()[v] = {float(v / 8), float(1 - v / 8), 0};
+  }
+  mesh.allocTriangleNormalArray();
+  mesh.getSelectedTriangles().resize(24);
+  for (int t = 0; t < 24; ++t) {
+    mesh.getTriangleNormals()[t] = {0, 0, float(t / 12)};
+    if (t < 12) mesh.getSelectedTriangles().setBit(t);
+  }
+  EXPECT_TRUE(uniteBodies(mesh));
+  EXPECT_EQ(countHoles(mesh), 0);
+  EXPECT_GT(mesh.getNumTriangles(), 24);
+  for (int t = 0; t < mesh.getNumTriangles(); ++t) {
+    const int box = mesh.getSelectedTriangles().isBitSet(t) ? 0 : 1;
+    EXPECT_EQ(mesh.getTriangleNormals()[t].z, box);
+    for (const int v : mesh.getTriangles()[t].vertices) {
+      const MeshUV expected = lookAt(mesh.getVertices()[v], box);
+      EXPECT_NEAR(mesh.getUVs()[v].u, expected.u, 1e-5);
+      EXPECT_NEAR(mesh.getUVs()[v].v, expected.v, 1e-5);
+      EXPECT_NEAR(mesh.getNormals()[v].x, box, 1e-5);
+    }
+  }
+}
+
+using Line = std::vector<std::array<float, 2>>;
+
+// Strips of squares along lines in the plane, from z = -1 to 1.
+CompactMesh makeStrips(const std::vector<Line>& lines) {
+  CompactMesh mesh;
+  for (const Line& line : lines) {
+    for (std::size_t i = 0; i < line.size(); ++i) {
+      const int v = mesh.getNumVertices();
+      mesh.resizeVertexArray(v + 2);
+      for (const int k : {0, 1}) mesh.getVertices()[v + k] = {line[i][0], line[i][1], 2.f * k - 1};
+      if (i > 0) addTriangles(mesh, {{{v - 2, v, v + 1}}, {{v - 2, v + 1, v - 1}}});
+    }
+  }
+  return mesh;
+}
+
+TEST(MeshRepair, SheetsThatCrossStayWhole) {
+  const struct {
+    const char* name;
+    std::vector<Line> lines;
+  } cases[] = {
+      {"two", {{{0, 0}, {2, 1}}, {{0, 1}, {2, 0}}}},
+      {"three along one line", {{{0, 0}, {2, 2}}, {{0, 2}, {2, 0}}, {{1, 0}, {1, 2}}}},
+      {"through itself", {{{0, 0}, {3, 3}, {0, 3}, {3, 0}}}},
+      {"that ends at another", {{{0, 0}, {3, 0}}, {{1, 0}, {1, 2}}}},
+  };
+  for (const auto& [name, lines] : cases) {
+    CompactMesh mesh = makeStrips(lines);
+    const double area = areaOf(mesh);
+    EXPECT_TRUE(uniteBodies(mesh)) << name;
+    EXPECT_EQ(countHoles(mesh), int(lines.size())) << name;  // their borders
+    EXPECT_NEAR(areaOf(mesh), area, 1e-5) << name;
+  }
+}
+
+TEST(MeshRepair, SheetsOfWhichHundredsCrossStayAsTheyAre) {
+  std::vector<Line> lines;
+  for (int i = 0; i < 260; ++i) {
+    const float x = std::cos(0.01f * i), y = std::sin(0.01f * i);
+    lines.push_back({{-x, 0.1f * x - y}, {x, y}});
+  }
+  CompactMesh mesh = makeStrips(lines);
+  EXPECT_FALSE(uniteBodies(mesh));
+  EXPECT_EQ(mesh.getNumTriangles(), 520);
+}
+
+TEST(MeshRepair, BallsThatCrossStayClosed) {
   const struct {
     double distance;
     int numSegments;
-    bool isRepaired;  // else the triangles are too large to tell the shape
-  } cases[] = {{7.9, 12, true}, {7, 12, true}, {4, 20, true}, {1, 20, true}, {4, 1, false}};
-  for (const auto& [distance, numSegments, isExpected] : cases) {
+  } cases[] = {{7.9, 12}, {7, 12}, {4, 20}, {1, 20}, {4, 1}};
+  for (const auto& [distance, numSegments] : cases) {
     CompactMesh mesh = makeBalls(distance, numSegments);
-    MeshRepair repair(mesh);
-    repair.checkSelfIntersection(true);
-    bool isRepaired = !isExpected;
-    EXPECT_TRUE(repair.repairAll(&isRepaired));
-    EXPECT_FALSE(repair.needsRepair());
-    EXPECT_EQ(isRepaired, isExpected) << distance;
-    EXPECT_EQ(countHoles(mesh) == 0, isExpected) << distance;
-    if (!isExpected) continue;
+    EXPECT_TRUE(uniteBodies(mesh)) << distance;
+    EXPECT_EQ(countHoles(mesh), 0) << distance;
+    if (numSegments == 1) continue;  // it is no ball
     // Half of a ball on either side, and what is between their centres up to where they meet.
     const double d = distance / 2, side = M_PI * (2 / 3.0 * 64 + 16 * d - d * d * d / 3);
     EXPECT_NEAR(volumeOf(mesh), 2 * side, 0.02 * side) << distance;
@@ -137,16 +274,12 @@ TEST(MeshRepair, BodiesThatCrossStayClosed) {
 TEST(MeshRepair, BodiesThatHardlyComeOutOfOthersLeaveNoCavity) {
   for (const double distance : {1.02, 1.05, 1.1, 1.15}) {
     CompactMesh mesh = makeBalls(distance, 16, 3);
-    MeshRepair repair(mesh);
-    repair.checkSelfIntersection(true);
-    bool isRepaired = false;
-    EXPECT_TRUE(repair.repairAll(&isRepaired));
-    EXPECT_TRUE(isRepaired) << distance;
+    EXPECT_TRUE(uniteBodies(mesh)) << distance;
     EXPECT_NEAR(volumeOf(mesh), M_PI * 4 / 3 * 64, 4) << distance;
   }
 }
 
-TEST(MeshRepair, BodiesStayWholeInSheets) {
+TEST(MeshRepair, BodiesAndSheetsThatCrossStayWhole) {
   CompactMesh mesh = makeBalls(20, 8, 2);
   const int first = mesh.getNumVertices(), n = 20;  // squares along the sheet, through one ball
   mesh.resizeVertexArray(first + (n + 1) * (n + 1));
@@ -160,43 +293,23 @@ TEST(MeshRepair, BodiesStayWholeInSheets) {
       addTriangles(mesh, {{{a, b, b + 1}}, {{a, b + 1, a + 1}}});
     }
   }
-  const double volume = volumeOf(mesh);
-  MeshRepair repair(mesh);
-  repair.checkSelfIntersection(true);
-  bool isRepaired = true;
-  EXPECT_TRUE(repair.repairAll(&isRepaired));
-  EXPECT_FALSE(isRepaired);  // the sheet has a hole
-  EXPECT_EQ(countHoles(mesh), 2);
-  EXPECT_NEAR(volumeOf(mesh), volume, 0.01 * volume);
+  const double volume = volumeOf(mesh), area = areaOf(mesh);
+  EXPECT_TRUE(uniteBodies(mesh));
+  EXPECT_EQ(countHoles(mesh), 1);  // the sheet's border
+  EXPECT_NEAR(volumeOf(mesh), volume, 1e-5 * volume);
+  EXPECT_NEAR(areaOf(mesh), area, 1e-5 * area);
 }
 
-TEST(MeshRepair, TellsOfBodiesThatAreCutThrough) {
+TEST(MeshRepair, ThinDisksBecomeOneWithWhatTheyCutThrough) {
   CompactMesh mesh = makeBalls(0, 14);
   for (int v = mesh.getNumVertices() / 2; v < mesh.getNumVertices(); ++v) {
-    MeshVertex& p = mesh.getVertices()[v];  // of what becomes a thin disk through the ball
+    MeshVertex& p = mesh.getVertices()[v];
     p = {2 * p.x, 2 * p.y, 0.02f * p.z};
   }
-  MeshRepair repair(mesh);
-  repair.checkSelfIntersection(true);
-  bool isRepaired = true;
-  EXPECT_TRUE(repair.repairAll(&isRepaired));
-  EXPECT_FALSE(isRepaired);
-  EXPECT_GT(countHoles(mesh), 0);
-}
-
-TEST(MeshRepair, TakesNoMoreWhereHolesStay) {
-  CompactMesh mesh = makeBalls(0, 3);  // too coarse to become one
-  for (int v = mesh.getNumVertices() / 2; v < mesh.getNumVertices(); ++v) {
-    MeshVertex& p = mesh.getVertices()[v];
-    p = {2 * p.x + 1.01f, p.y + 0.52f, 0.6f * p.z + 0.33f};
-  }
-  const double area = areaOf(mesh);
-  MeshRepair repair(mesh);
-  repair.checkSelfIntersection(true);
-  bool isRepaired = true;
-  EXPECT_TRUE(repair.repairAll(&isRepaired));
-  EXPECT_FALSE(isRepaired);
-  EXPECT_GT(areaOf(mesh), 0.6 * area);
+  EXPECT_TRUE(uniteBodies(mesh));
+  EXPECT_EQ(countHoles(mesh), 0);
+  const double disk = M_PI * 4 / 3 * 8 * 8 * 0.08;
+  EXPECT_NEAR(volumeOf(mesh), M_PI * 4 / 3 * 64 + disk * std::pow(0.75, 1.5), 5);
 }
 
 TEST(MeshRepair, OpensNoBodyToMendAnother) {
@@ -258,6 +371,12 @@ TEST(MeshRepair, OpensNoBodyToMendAnother) {
       {"a common edge", [&](CompactMesh& box) { addBoxAt(box, 3, 3); }, 54},
       {"a common side", [&](CompactMesh& box) { addBoxAt(box, 3, 0); }, 54},
       {"part of a side", [&](CompactMesh& box) { addBoxAt(box, 3, 1); }, 54},
+      {"a common side, and a triangle that is there twice",
+       [&](CompactMesh& box) {
+         addBoxAt(box, 3, 0);
+         addTriangles(box, {box.getTriangles()[0]});
+       },
+       54},
   };
   for (const auto& [name, spoil, volume] : cases) {
     CompactMesh mesh = test::makeBox({3, 3, 3});
@@ -268,6 +387,34 @@ TEST(MeshRepair, OpensNoBodyToMendAnother) {
     EXPECT_TRUE(isRepaired) << name;
     EXPECT_EQ(countHoles(mesh), 0) << name;
     EXPECT_NEAR(volumeOf(mesh), volume, 1e-4) << name;
+  }
+}
+
+TEST(MeshRepair, KeepsAllThatMeetsAtAnEdge) {
+  CompactMesh openBox = makeBoxes({{{2, 2, 2}, {0, 0, 0}}, {{2, 2, 2}, {2, 0, 0}}});
+  openBox.resizeTriangleArray(23);
+  const struct {
+    const char* name;
+    CompactMesh mesh;
+  } cases[] = {
+      {"three sheets", makeStrips({{{0, 0}, {1, 0}}, {{1, 0}, {2, 0}}, {{1, 0}, {1, 2}}})},
+      {"shelves", makeStrips({{{0, 0}, {1, 0}, {2, 0}},
+                              {{0, 1}, {1, 1}, {2, 1}},
+                              {{0, 0}, {0, 1}},
+                              {{1, 0}, {1, 1}},
+                              {{2, 0}, {2, 1}}})},
+      {"two boxes, one of them open", openBox},
+  };
+  for (const auto& [name, input] : cases) {
+    CompactMesh mesh = input;
+    krUtil::Progress progress;
+    meshCompact(mesh, progress);
+    const double area = areaOf(mesh);
+    MeshRepair repair(mesh);
+    bool isRepaired = false;
+    EXPECT_TRUE(repair.repairAll(&isRepaired)) << name;
+    EXPECT_TRUE(isRepaired) << name;
+    EXPECT_NEAR(areaOf(mesh), area, 1e-5) << name;
   }
 }
 

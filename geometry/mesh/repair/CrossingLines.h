@@ -1,0 +1,85 @@
+#pragma once
+
+#include <array>
+#include <span>
+#include <vector>
+
+#include "krGeom/CompactMesh.h"
+#include "krLinear/Point.h"
+
+namespace krGeom {
+
+// The lines in which the triangles of a surface pass through each other. Only exact signs decide
+// what passes where, and each is asked once, so all triangles around a point agree about it.
+//
+// Points have numbers: first the vertices of the surface, then where an edge passes a triangle,
+// then where three triangles meet. Each of the new ones lies on a straight way between two earlier
+// ones.
+class CrossingLines {
+ public:
+  struct Line {
+    std::array<int, 2> triangles;  // ascending
+    // From end to end, along the cross product of the triangles' normals.
+    std::vector<int> points;
+  };
+  struct Way {
+    int from, to;
+    double share;  // 0 at `from`
+  };
+
+  // Of the triangles for which that is wanted. The vertices' places are given apart from the
+  // surface: no four may lie in one plane. Triangles with a common edge don't cross.
+  CrossingLines(const CompactMesh& surface, const std::vector<krLinear::Point>& places,
+                const BitVector& isWanted);
+
+  // Adds the points where three triangles meet to their lines. There may be very many of them.
+  void findCorners();
+
+  const std::vector<Line>& lines() const { return m_lines; }
+  int numPoints() const { return int(m_places.size() + m_ways.size()); }
+  bool isNew(int point) const { return point >= int(m_places.size()); }
+  const Way& way(int point) const { return m_ways[point - m_places.size()]; }
+  template <class Place>
+  auto placeOf(int point, const Place& placeOfVertex) const {
+    if (!isNew(point)) return placeOfVertex(point);
+    const auto& [from, to, share] = way(point);
+    const auto start = placeOf(from, placeOfVertex);
+    return start + (placeOf(to, placeOfVertex) - start) * share;
+  }
+
+  struct Link {
+    int other, line;
+    friend bool operator==(const Link&, const Link&) = default;
+  };
+  std::span<const Link> linksOf(int triangle) const {  // by the other triangle
+    return {m_links.data() + m_firstLink[triangle], m_links.data() + m_firstLink[triangle + 1]};
+  }
+  // Where others pass the edge between two vertices, from the first to the second.
+  std::vector<int> pointsOn(int from, int to) const;
+
+ private:
+  struct Pass {
+    int low, high;  // the ends of the edge
+    double share;
+    int triangle;
+    friend auto operator<=>(const Pass&, const Pass&) = default;
+  };
+
+  double volume(int a, int b, int c, int d) const;
+  double heightOf(int vertex, const MeshTriangle& triangle) const;
+  bool passes(int a, int b, const MeshTriangle& triangle) const;
+  void findLine(int t, int u);
+  void numberPasses();
+  void linkTriangles();
+  double findCut(const Line& line, int triangle) const;
+
+  const MeshTriangle* m_triangles;
+  const std::vector<krLinear::Point>& m_places;
+  std::vector<Line> m_lines;
+  std::vector<Way> m_ways;
+  std::vector<Pass> m_passes;  // each once, in the order of their numbers
+  std::vector<Link> m_links;
+  std::vector<int> m_firstLink;
+};
+
+}  // namespace krGeom

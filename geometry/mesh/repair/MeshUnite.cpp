@@ -1,0 +1,359 @@
+// All pieces grow by ways that no float can tell, so that nothing just touches, and their triangles
+// are split along the lines in which they cross. What lies outside is found by going from part to
+// part: behind a triangle that passes through there, one more body lies before the surface. That
+// takes about linear time, with one winding number for all that hangs together.
+
+#include "geometry/mesh/repair/MeshUnite.h"
+
+#include <algorithm>
+#include <climits>
+#include <cmath>
+#include <functional>
+#include <numbers>
+#include <numeric>
+#include <optional>
+#include <random>
+#include <vector>
+
+#include "geometry/mesh/connectivity/MeshAdjacency.h"
+#include "geometry/mesh/connectivity/MeshComponents.h"
+#include "geometry/mesh/connectivity/MeshPlaces.h"
+#include "geometry/mesh/elements/EdgeOrder.h"
+#include "geometry/mesh/elements/MeshCache.h"
+#include "geometry/mesh/elements/TriangleEdges.h"
+#include "geometry/mesh/repair/GrowPieces.h"
+#include "geometry/mesh/repair/MeshOrient.h"
+#include "geometry/mesh/repair/ReplaceByParts.h"
+#include "geometry/mesh/repair/SplitAtLines.h"
+#include "krLinear/Range.h"
+#include "krLinear/operations.h"
+
+namespace krGeom {
+namespace {
+
+using krLinear::Point;
+using krLinear::Range3d;
+using krLinear::Vector;
+
+struct Piece {
+  std::vector<int> triangles;
+  Range3d box;
+  double area = 0, volume = 0;
+  bool isBody = true;
+  bool isCut = false;
+  bool stays = false;  // as it is, whatever it crosses
+};
+
+class Union {
+ public:
+  explicit Union(CompactMesh& mesh);
+
+  bool unite();
+
+ private:
+  void addToPiece(int t);
+  std::vector<double> chooseShares() const;
+  void findLines();
+  bool leaveCrowdedSheets();
+  bool turnInsideOut();
+  bool isCavity(const Piece& piece) const;
+
+  std::vector<int> split();
+  void linkParts();
+  std::vector<int> choose();
+  bool measureDepths(int first, std::vector<int>& cluster);
+  void chooseIn(const std::vector<int>& cluster);
+  int depthBefore(const std::vector<int>& cluster, int part) const;
+
+  const Piece& pieceOf(int triangle) const { return m_pieces[m_pieceOf[triangle]]; }
+  double windingOf(const Piece& piece, const Point& p, int skipped = -1) const;
+  double solidAngle(int t, const Point& p) const;
+  Point placeOf(int point) const;
+  Vector areaOf(const TrianglePart& part) const;  // doubled
+  double volumeOf(const TrianglePart& part) const;
+
+  CompactMesh& m_mesh;
+  const CompactMesh m_surface;  // without seams
+  MeshTriAdjTris m_neighbours;
+  Array<int> m_pieceOf;
+  std::vector<Piece> m_pieces;
+  std::vector<Point> m_places;  // of the vertices, when the pieces have grown
+  std::optional<CrossingLines> m_lines;
+  std::vector<TrianglePart> m_parts;  // of all pieces that are cut
+  std::vector<int> m_nextSide;        // at the same edge; sides have the numbers 3 part + corner
+  std::vector<int> m_depths;          // how many bodies lie before each part
+  std::vector<bool> m_isKept;
+  bool m_isSound = true;
+};
+
+Union::Union(CompactMesh& mesh)
+    : m_mesh(mesh), m_surface(meshJoinPlaces(mesh, MeshSeams(mesh).join())) {
+  meshTriAdjTris(m_surface, m_neighbours);
+  m_pieces.resize(meshComponents(m_surface, m_neighbours, &m_pieceOf));
+  for (int t = 0; t < m_surface.getNumTriangles(); ++t) addToPiece(t);
+  for (Piece& piece : m_pieces) {
+    const bool isFlat = std::abs(piece.volume) <= 1e-6 * piece.area * std::sqrt(piece.area);
+    piece.isBody = piece.isBody && !isFlat;
+  }
+  m_places = growPieces(m_surface, m_neighbours, m_pieceOf, chooseShares());
+}
+
+void Union::addToPiece(int t) {
+  Piece& piece = m_pieces[m_pieceOf[t]];
+  piece.triangles.push_back(t);
+  const auto corner = [&](int t, int i) {
+    return m_surface.getVertices()[m_surface.getTriangles()[t][i]].asPoint();
+  };
+  const Point first = corner(piece.triangles[0], 0);
+  if (piece.box.isUnbounded()) piece.box.set(first);
+  for (int i = 0; i < 3; ++i) piece.box.include(corner(t, i));
+  const Vector twiceArea = cross(corner(t, 1) - corner(t, 0), corner(t, 2) - corner(t, 0));
+  piece.area += twiceArea.length() / 2;
+  piece.volume += (corner(t, 0) - first) * twiceArea / 6;
+  piece.isBody = piece.isBody && m_neighbours.numTris(t) == 3;
+}
+
+// Smaller bodies grow more, so that one that lies flush in a side of another comes out of it.
+std::vector<double> Union::chooseShares() const {
+  std::vector<int> order(m_pieces.size());
+  std::iota(order.begin(), order.end(), 0);
+  std::ranges::stable_sort(order, std::greater<>(),
+                           [&](int i) { return std::abs(m_pieces[i].volume); });
+  std::mt19937 random;
+  std::vector<double> shares(m_pieces.size());
+  for (std::size_t k = 0; k < order.size(); ++k) {
+    const bool isBody = m_pieces[order[k]].isBody;
+    shares[order[k]] =
+        isBody ? 0.5 + 0.5 * double(k + 1) / double(order.size()) : random() / 8589934592.0 - 0.25;
+  }
+  return shares;
+}
+
+void Union::findLines() {
+  BitVector isWanted(m_surface.getNumTriangles());
+  for (int t = 0; t < isWanted.size(); ++t) {
+    if (!pieceOf(t).stays) isWanted.setBit(t);
+  }
+  m_lines.emplace(m_surface, m_places, isWanted);
+  for (Piece& piece : m_pieces) piece.isCut = false;
+  for (const CrossingLines::Line& line : m_lines->lines()) {
+    for (const int t : line.triangles) m_pieces[m_pieceOf[t]].isCut = true;
+  }
+}
+
+// Hundreds of leaves through each other would fall into millions of parts. Returns whether there
+// are such sheets.
+bool Union::leaveCrowdedSheets() {
+  constexpr int kMostLines = 50000, kMostLinesOfATriangle = 5;
+  std::vector<int> numLines(m_pieces.size());  // with other sheets
+  int numAll = 0;
+  for (const CrossingLines::Line& line : m_lines->lines()) {
+    const auto [t, u] = line.triangles;
+    if (pieceOf(t).isBody || pieceOf(u).isBody) continue;
+    ++numLines[m_pieceOf[t]], ++numLines[m_pieceOf[u]], ++numAll;
+  }
+  bool isAny = false;
+  for (std::size_t i = 0; i < m_pieces.size() && numAll > kMostLines; ++i) {
+    if (numLines[i] <= kMostLinesOfATriangle * double(m_pieces[i].triangles.size())) continue;
+    m_pieces[i].stays = isAny = true;
+  }
+  return isAny;
+}
+
+// Of the bodies that are cut. Returns whether there were any.
+bool Union::turnInsideOut() {
+  Array<int> turned;
+  for (const Piece& piece : m_pieces) {
+    if (!piece.isCut || !piece.isBody || piece.volume > 0 || isCavity(piece)) continue;
+    for (const int t : piece.triangles) turned.append(t);
+  }
+  if (turned.size() == 0) return false;
+  meshTurnOver(m_mesh, *SimpleMeshCache().getAdjTris(m_mesh), turned);
+  return true;
+}
+
+// A piece that is inside out belongs so if its outermost corners lie in other bodies.
+bool Union::isCavity(const Piece& piece) const {
+  const auto isInside = [&](const Point& p) {
+    double winding = 0;
+    for (const Piece& other : m_pieces) {
+      if (&other != &piece && other.isBody && other.box.contains(p))
+        winding += std::copysign(windingOf(other, p), other.volume);
+    }
+    return winding > 0.5;
+  };
+  Array<int> corners;
+  for (const int t : piece.triangles) {
+    for (const int v : m_surface.getTriangles()[t].vertices) corners.append(v);
+  }
+  for (int axis = 0; axis < 3; ++axis) {
+    const auto [low, high] =
+        std::ranges::minmax_element(corners, {}, [&](int v) { return m_places[v][axis]; });
+    if (!isInside(m_places[*low]) || !isInside(m_places[*high])) return false;
+  }
+  return true;
+}
+
+// Of the triangle as seen from the point (van Oosterom and Strackee).
+double Union::solidAngle(int t, const Point& p) const {
+  const auto corner = [&](int i) { return m_places[m_surface.getTriangles()[t][i]] - p; };
+  const Vector a = corner(0), b = corner(1), c = corner(2);
+  const double la = a.length(), lb = b.length(), lc = c.length();
+  return 2 * std::atan2(a * cross(b, c), la * lb * lc + a * b * lc + b * c * la + c * a * lb);
+}
+
+double Union::windingOf(const Piece& piece, const Point& p, int skipped) const {
+  double sum = 0;
+  for (const int t : piece.triangles) {
+    if (t != skipped) sum += solidAngle(t, p);
+  }
+  return sum / (4 * std::numbers::pi);
+}
+
+// Returns the triangles for which that fails.
+std::vector<int> Union::split() {
+  m_parts.clear();
+  std::vector<int> failed;
+  for (const Piece& piece : m_pieces) {
+    if (!piece.isCut) continue;
+    for (const int t : piece.triangles) {
+      if (m_lines->linksOf(t).empty())
+        m_parts.push_back({m_surface.getTriangles()[t], t});
+      else if (!splitAtLines(m_surface, m_places, *m_lines, t, m_parts))
+        failed.push_back(t);
+    }
+  }
+  return failed;
+}
+
+void Union::linkParts() {
+  Array<MeshLine> edges(3 * int(m_parts.size()));
+  for (int side = 0; side < edges.size(); ++side) {
+    const MeshTriangle& corners = m_parts[side / 3].corners;
+    edges[side] = {{corners[side % 3], corners[nextCorner(side % 3)]}};
+  }
+  const Array<int> order = sortEdges(m_lines->numPoints(), edges);
+  m_nextSide.resize(order.size());
+  for (int begin = 0, end; begin < order.size(); begin = end) {
+    for (end = begin + 1; end < order.size() && sameEnds(edges[order[begin]], edges[order[end]]);
+         ++end)
+      m_nextSide[order[end - 1]] = order[end];
+    m_nextSide[order[end - 1]] = order[begin];
+  }
+}
+
+// The triangles of bodies that hang together in a way that can't be.
+std::vector<int> Union::choose() {
+  linkParts();
+  m_depths.assign(m_parts.size(), INT_MIN);
+  m_isKept.assign(m_parts.size(), true);
+  std::vector<int> cluster, failed;
+  for (int part = 0; part < int(m_parts.size()); ++part) {
+    if (m_depths[part] != INT_MIN || !pieceOf(m_parts[part].triangle).isBody) continue;
+    if (measureDepths(part, cluster)) {
+      chooseIn(cluster);
+    } else {
+      for (const int other : cluster) failed.push_back(m_parts[other].triangle);
+    }
+  }
+  return failed;
+}
+
+// Of all that hangs together with the first part, relative to it. At an edge all parts have the
+// same depth, but for those behind a body's triangle that passes through there.
+bool Union::measureDepths(int first, std::vector<int>& cluster) {
+  const auto isBehind = [&](int side) {
+    const TrianglePart& part = m_parts[side / 3];
+    const int cutting = part.cutting[side % 3];
+    return cutting >= 0 && pieceOf(cutting).isBody && part.isBehind[side % 3];
+  };
+  bool isGood = true;
+  cluster = {first};
+  m_depths[first] = 0;
+  for (std::size_t k = 0; k < cluster.size(); ++k) {
+    for (int side = 3 * cluster[k]; side < 3 * cluster[k] + 3; ++side) {
+      const int before = m_depths[cluster[k]] - isBehind(side);
+      for (int other = m_nextSide[side]; other != side; other = m_nextSide[other]) {
+        if (!pieceOf(m_parts[other / 3].triangle).isBody) continue;
+        int& depth = m_depths[other / 3];
+        if (depth == INT_MIN) cluster.push_back(other / 3), depth = before + isBehind(other);
+        isGood = isGood && depth == before + isBehind(other);
+      }
+    }
+  }
+  return isGood;
+}
+
+// The surface of all that lies in any body.
+void Union::chooseIn(const std::vector<int>& cluster) {
+  constexpr double kMostLost = 1e-3;  // of what was inside out
+  const int largest = *std::ranges::max_element(
+      cluster, {}, [&](int part) { return areaOf(m_parts[part]).length2(); });
+  const int outside = m_depths[largest] - depthBefore(cluster, largest);
+  double kept = 0, lost = 0;
+  for (const int part : cluster) {
+    m_isKept[part] = m_depths[part] == outside;
+    if (m_isKept[part]) kept += volumeOf(m_parts[part]);
+    if (m_depths[part] == outside - 1) lost += volumeOf(m_parts[part]);
+  }
+  if (std::abs(lost) > kMostLost * std::abs(kept)) m_isSound = false;
+}
+
+// Bodies around the cluster count only if it has a cavity: what lies in others stays.
+int Union::depthBefore(const std::vector<int>& cluster, int part) const {
+  std::vector<bool> isInCluster(m_pieces.size());
+  bool hasCavity = false;
+  for (const int other : cluster) {
+    isInCluster[m_pieceOf[m_parts[other].triangle]] = true;
+    hasCavity = hasCavity || pieceOf(m_parts[other].triangle).volume < 0;
+  }
+  const MeshTriangle& corners = m_parts[part].corners;
+  const Point first = placeOf(corners[0]);
+  const Point middle = first + ((placeOf(corners[1]) - first) + (placeOf(corners[2]) - first)) / 3.;
+  double winding = -0.5;  // without its own triangle, that is the mean of both sides
+  for (std::size_t i = 0; i < m_pieces.size(); ++i) {
+    const Piece& piece = m_pieces[i];
+    if (isInCluster[i] || (hasCavity && piece.isBody && piece.box.contains(middle)))
+      winding += windingOf(piece, middle, m_parts[part].triangle);
+  }
+  return int(std::lround(winding));
+}
+
+Point Union::placeOf(int point) const {
+  return m_lines->placeOf(point, [this](int vertex) { return m_places[vertex]; });
+}
+
+Vector Union::areaOf(const TrianglePart& part) const {
+  const Point first = placeOf(part.corners[0]);
+  return cross(placeOf(part.corners[1]) - first, placeOf(part.corners[2]) - first);
+}
+
+// Six times what lies below it.
+double Union::volumeOf(const TrianglePart& part) const {
+  return (placeOf(part.corners[0]) - pieceOf(part.triangle).box.min) * areaOf(part);
+}
+
+bool Union::unite() {
+  findLines();
+  if (leaveCrowdedSheets()) m_isSound = false, findLines();
+  if (turnInsideOut()) return Union(m_mesh).unite();
+  while (!m_lines->lines().empty()) {
+    m_lines->findCorners();
+    std::vector<int> failed = split();
+    if (failed.empty()) failed = choose();
+    if (failed.empty()) {
+      replaceByParts(m_mesh, m_surface, *m_lines, m_parts, m_nextSide, m_isKept);
+      break;
+    }
+    for (const int t : failed) m_pieces[m_pieceOf[t]].stays = true;
+    m_isSound = false;
+    findLines();
+  }
+  return m_isSound;
+}
+
+}  // namespace
+
+bool meshUniteBodies(CompactMesh& mesh) { return Union(mesh).unite(); }
+
+}  // namespace krGeom

@@ -14,8 +14,9 @@ using krLinear::Point;
 namespace {
 
 constexpr double kUnset = -1;
+constexpr double kUsualDeviation = 0.01;  // of the model's diagonal
 
-double numberOrUnset(double value) { return std::isnan(value) ? kUnset : value; }
+double positiveOrUnset(double value) { return value > 0 ? value : kUnset; }
 
 double squareIfPositive(double value) { return value > 0 ? value * value : kUnset; }
 
@@ -31,7 +32,8 @@ void adjustChordLengths(TessellationProperties& p, double diagonal) {
     p.setMinChordLength(maximum / 10);
     minimum = p.getMinChordLength();
   }
-  const double deviation = p.getChordalDeviation();
+  // A deviation that suits a large assembly says nothing of how fine its small parts are.
+  const double deviation = std::min(p.getChordalDeviation(), kUsualDeviation * diagonal);
   if (p.isAdaptive() && deviation > 0 && deviation * 0.1 > minimum)
     p.setMinChordLength(deviation * 0.1);
 }
@@ -91,21 +93,21 @@ krString::CString describeFixed(const TessellationProperties& p) {
 }  // namespace
 
 void TessellationProperties::setChordalDeviation(double length) {
-  m_chordalDeviation = numberOrUnset(length);
+  m_chordalDeviation = positiveOrUnset(length);
 }
 
 void TessellationProperties::setMaxChordLength(double length) {
-  m_maxChord = numberOrUnset(length);
+  m_maxChord = positiveOrUnset(length);
   updateValues();
 }
 
 void TessellationProperties::setMinChordLength(double length) {
-  m_minChord = numberOrUnset(length);
+  m_minChord = positiveOrUnset(length);
   updateValues();
 }
 
 void TessellationProperties::setNormalTolerance(double degrees) {
-  m_normalToleranceDegrees = numberOrUnset(degrees);
+  m_normalToleranceDegrees = positiveOrUnset(degrees);
   updateValues();
 }
 
@@ -160,7 +162,7 @@ bool TessellationProperties::testNormalDev(const Normal& a, const Normal& b,
 void adjustProperties(TessellationProperties& properties, const krLinear::Range3d& box) {
   const double diagonal = distance(box.min, box.max);
   const bool hadDeviation = properties.getChordalDeviation() > 0;
-  if (!hadDeviation) properties.setChordalDeviation(diagonal * 0.01);
+  if (!hadDeviation) properties.setChordalDeviation(diagonal * kUsualDeviation);
   adjustChordLengths(properties, diagonal);
   if (properties.getNormalTolerance() <= 0 && !hadDeviation) properties.setNormalTolerance(10);
   adjustSampleCount(properties);

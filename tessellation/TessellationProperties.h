@@ -13,8 +13,8 @@ class AppOutputStream;
 namespace krTess {
 
 // What every tessellation is driven by, and the tests that adaptive sampling applies to chords and
-// normals. Lengths are in model units. A negative length, angle or count is unset and sets no
-// limit. There is no lock: every tessellator works on a copy of its own.
+// normals. Lengths are in model units. A length or angle that isn't positive, or a negative count,
+// is unset and sets no limit. There is no lock: every tessellator works on a copy of its own.
 class TessellationProperties : public kr::ReferenceCount {
  public:
   // With any type but the first, curves and surfaces are not tessellated. Shells always are.
@@ -58,7 +58,7 @@ class TessellationProperties : public kr::ReferenceCount {
   void setSurfaceBasedNormalAtSingularities(bool on) { m_surfaceBasedNormal = on; }
   void setTestDiagonalDeviation(bool on) { m_testDiagonal = on; }
 
-  // The minimum chord is kept to a quarter of the maximum. What is not a number counts as unset.
+  // The minimum chord is kept to a quarter of the maximum.
   void setChordalDeviation(double length);
   void setMaxChordLength(double length);
   void setMinChordLength(double length);

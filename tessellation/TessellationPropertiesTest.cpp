@@ -40,21 +40,27 @@ TEST(TessellationProperties, TestsFollowTheLimits) {
   Properties other = p;
   other.setChordalDeviationMultiplier(2);
   EXPECT_TRUE(equivalent(p, other));
-  other.setChordalDeviation(NAN);
-  EXPECT_EQ(other.getChordalDeviation(), -1);
+  for (double none : {double(NAN), 0.0}) {
+    other.setChordalDeviation(none);
+    other.setMaxChordLength(none);
+    EXPECT_EQ(other.getChordalDeviation(), -1);
+    EXPECT_EQ(other.getMaxChordLength(), -1);
+  }
   EXPECT_FALSE(equivalent(p, other));
 }
 
 TEST(TessellationProperties, AdjustsToAModelAndReports) {
   const krLinear::Range3d box({0, 0, 0}, {60, 80, 0});
-  Properties unset(Properties::kTessellationOn), given = unset, coarse = unset, fixed = unset;
+  Properties unset(Properties::kTessellationOn), given = unset, coarse = unset, fixed = unset,
+                                                 small = unset;
   given.setChordalDeviation(0.5);
   given.setMaxChordLength(0.1);
   coarse.setMinChordLength(7);
   fixed.setIsAdaptive(false);
+  small.setChordalDeviation(50);  // it suits a larger assembly
 
   test::CapturedOutput output(0);
-  for (Properties* p : {&unset, &given, &coarse, &fixed}) {
+  for (Properties* p : {&unset, &given, &coarse, &fixed, &small}) {
     adjustProperties(*p, box);
     reportProperties(*p, output.stream());
   }
@@ -66,7 +72,9 @@ TEST(TessellationProperties, AdjustsToAModelAndReports) {
             "Tessellation settings: \n    adaptive; chord deviation = 1.000; min chord = 7.000; "
             "normal tol = 10.0; max span subdivisions = 10\n"
             "Tessellation settings: \n    non-adaptive; type = per span; num samples = 2 "
-            "(knot values)\n");
+            "(knot values)\n"
+            "Tessellation settings: \n    adaptive; chord deviation = 50.000; min chord = 0.100; "
+            "max span subdivisions = 10\n");
 }
 
 }  // namespace

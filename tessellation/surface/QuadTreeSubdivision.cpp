@@ -34,9 +34,14 @@ struct AdaptivePatch {
   std::array<Direction, 2> along;
   int depth = 0;
   double deviationScale = 1;
+  bool isPartOfSpan = false;  // one that has an area
 
   bool isOpen(int axis) const { return along[axis].verdict != Accept; }
   bool isOpen() const { return isOpen(kU) || isOpen(kV); }
+  bool isWithinSpan() const {
+    return std::ranges::all_of(along,
+                               [](const Direction& d) { return d.lastKnot - d.firstKnot == 1; });
+  }
   void accept() { along[kU].verdict = along[kV].verdict = Accept; }
 };
 
@@ -96,7 +101,7 @@ class Subdivider {
     AdaptivePatch root;
     root.quad = createRootQuad();
     for (int axis : {kU, kV}) root.along[axis].lastKnot = m_breaks[axis].knots.size() - 1;
-    if (hasArea()) subdividePatch(root);
+    subdividePatch(root);
     if (m_tooLarge) return nullptr;
     if (m_cutShort) root.quad->setCutShort();
     return root.quad;
@@ -105,11 +110,12 @@ class Subdivider {
  private:
   // An edge on the axis of a turned part sweeps a wall that is only a line. Its normals are
   // rounding, and no division would make them agree. Each span is looked at, until one has an area.
-  bool hasArea() const {
+  bool hasArea(const AdaptivePatch& patch) const {
     constexpr double kLeastWidth = 1e-8;  // of the length: well above rounding
+    const auto& [u, v] = patch.along;
     const kr::vector<double>&us = m_breaks[kU].knots, &vs = m_breaks[kV].knots;
-    for (int i = 1; i < us.size(); ++i)
-      for (int j = 1; j < vs.size(); ++j)
+    for (int i = u.firstKnot + 1; i <= u.lastKnot; ++i)
+      for (int j = v.firstKnot + 1; j <= v.lastKnot; ++j)
         for (const double share : {0.43, 0.81}) {
           krLinear::Point point;
           krLinear::Vector su, sv;
@@ -150,9 +156,10 @@ class Subdivider {
 
   void subdividePatch(AdaptivePatch& patch) {
     m_tooLarge = m_tooLarge || m_allocator.getNumQuads() > m_maxQuads;
-    if (!patch.quad || m_tooLarge) return patch.accept();
+    if (!patch.quad || m_tooLarge || !(patch.isPartOfSpan || hasArea(patch))) return patch.accept();
     AdaptivePatch child{nullptr, patch.along, patch.depth + 1,
-                        patch.deviationScale * m_properties.getChordalDeviationMultiplier()};
+                        patch.deviationScale * m_properties.getChordalDeviationMultiplier(),
+                        patch.isWithinSpan()};
     Children children{child, child, child, child};
     const std::size_t numEvaluated = m_evaluated.size();
     if (splitStep(patch, children)) {
@@ -283,10 +290,13 @@ class Subdivider {
     const auto sags = [&](Sample a, Sample mid, Sample b) {
       return p.testChordDev(a.point, mid.point, b.point, patch.deviationScale, measures.deviation);
     };
+    // The last line may be a crease, and beyond it lies another patch.
     const auto turns = [&](Sample a, Sample mid, Sample b) {
-      const auto before = axis == kU ? &SurfaceSample::normalLeft : &SurfaceSample::normalBelow;
-      return p.testNormalDev(a.normal, mid.*before, measures.cosine) ||
-             p.testNormalDev(mid.normal, b.*before, measures.cosine);
+      const bool isLast = &b == grid.at(axis, 2, 2);
+      return p.testNormalDev(a.normalOn(axis, false, isLast), mid.normalOn(axis, true, isLast),
+                             measures.cosine) ||
+             p.testNormalDev(mid.normalOn(axis, false, isLast), b.normalOn(axis, true, isLast),
+                             measures.cosine);
     };
     const auto canSplit = [&](Sample a, Sample mid, Sample b) {
       const bool onPole = axis == kU ? mid.isVPole() : mid.isUPole();

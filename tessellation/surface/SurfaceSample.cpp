@@ -13,6 +13,28 @@ namespace {
 // A partial derivative that is smaller than this, beside the other one, marks a pole.
 constexpr double kVanishingDerivativeTol = 1e-10;
 
+// On the axis of a turned part, one derivative vanishes and so tells nothing of the normal. A
+// little beside it does; -1 and 1 are the sides of smaller and larger parameters.
+Vector normalBeside(const krNQ::nqCompactSurface& surface, krNQ::nqCompactSurfaceEval* context,
+                    const krLinear::Point2& uv, const Vector& su, const Vector& sv, int sideU,
+                    int sideV) {
+  constexpr double kStep = 1e-6;  // of the domain
+  const krLinear::Range2d domain = domainOf(surface);
+  const krLinear::Point2 size = domain.size();
+  const double alongU = su.length() * size.x, alongV = sv.length() * size.y;
+  krLinear::Point2 beside = uv;
+  if (alongV <= kVanishingDerivativeTol * alongU)
+    beside.x += sideU * kStep * size.x;
+  else if (alongU <= kVanishingDerivativeTol * alongV)
+    beside.y += sideV * kStep * size.y;
+  else
+    return cross(su, sv);
+  if (!domain.contains(beside)) return cross(su, sv);
+  Vector u, v;
+  surface.eval(context, beside.x, beside.y, nullptr, &u.x, &v.x);
+  return cross(u, v);
+}
+
 void linkSorted(const SampleChain& chain, SurfaceSample* from, SurfaceSample* sample) {
   const int axis = chain.axis;
   SurfaceSample* last = from;
@@ -81,9 +103,13 @@ void SurfaceSample::set(const krNQ::nqCompactSurface& surface, krNQ::nqCompactSu
   }
   Vector suLeft, svBelow;
   surface.eval_n(context, uv.x, uv.y, false, false, nullptr, &suLeft.x, &svBelow.x);
-  normalBelow = cross(su, svBelow) * sign;
-  normalLeft = cross(suLeft, sv) * sign;
-  normalBelowLeft = cross(suLeft, svBelow) * sign;
+  const auto beside = [&](const Vector& u, const Vector& v, int sideU, int sideV) {
+    return normalBeside(surface, context, uv, u, v, sideU, sideV) * sign;
+  };
+  normal = beside(su, sv, 1, 1);
+  normalBelow = beside(su, svBelow, 1, -1);
+  normalLeft = beside(suLeft, sv, -1, 1);
+  normalBelowLeft = beside(suLeft, svBelow, -1, -1);
   if (bothU) setBothUNormals();
   if (bothV) setBothVNormals();
 }

@@ -138,6 +138,66 @@ void collectTrimCurves(const zs_msf_header* header, int side, nq_crvl* list) {
   }
 }
 
+// ---- Round a closed side
+
+Vector imageOf(const nq_surface* srf, const nq_spline* uv, double share) {
+  double place[3];
+  nq_eval1_0(domainOf(uv).at(share), uv, place);
+  const auto on = evalSurface(srf, place, 0);
+  return on ? on->P : Vector();
+}
+
+using Ends = std::array<std::array<double, 2>, 2>;
+
+// On either side of a seam, exactly there and at one place.
+void takeToSeam(const nq_surface* srf, Ends& ends) {
+  const SurfaceDomain domain = surfaceDomainOf(srf);
+  for (int dir : {0, 1}) {
+    const Interval range = dir ? domain.v : domain.u;
+    if (std::abs(ends[1][dir] - ends[0][dir]) < range.length() / 2) continue;
+    const bool rises = ends[0][dir] < ends[1][dir];
+    ends[0][dir] = range.at(!rises);
+    ends[1][dir] = range.at(rises);
+    ends[1][!dir] = ends[0][!dir];
+  }
+}
+
+// A closed fillet may begin a little beside the seam of its side. What lies between is too short
+// for an edge, so the curve begins and ends on the seam instead.
+void closeAtSeam(double tolerance, const nq_surface* srf, nq_curve*& trim) {
+  constexpr double kShortest = 1.5;  // tolerances: as far apart as edges may be to be joined
+  std::vector<OwnedSpline> pieces;
+  for (const nq_spline* piece : piecesOf(trim)) pieces.emplace_back(nq_bs_copy(piece));
+  if (pieces.empty() ||
+      distance(imageOf(srf, pieces.front(), 0), imageOf(srf, pieces.back(), 1)) > tolerance)
+    return;
+  const auto isCrumb = [&](const nq_spline* piece) {
+    const Vector middle = imageOf(srf, piece, 0.5);
+    return distance(imageOf(srf, piece, 0), middle) + distance(middle, imageOf(srf, piece, 1)) <
+           kShortest * tolerance;
+  };
+  const auto placeOf = [](const nq_spline* piece, int end) {
+    double place[3];
+    nq_set_pt_soe_bs(piece, end, place);
+    return std::array{place[0], place[1]};
+  };
+  Ends ends{placeOf(pieces.front(), 0), placeOf(pieces.back(), 1)};
+  if (pieces.size() > 1 && isCrumb(pieces.front())) {
+    ends = {placeOf(pieces[1], 0), placeOf(pieces[0], 1)};
+    pieces.erase(pieces.begin());
+  } else if (pieces.size() > 1 && isCrumb(pieces.back())) {
+    ends = {placeOf(pieces.back(), 0), placeOf(pieces.end()[-2], 1)};
+    pieces.pop_back();
+  }
+  takeToSeam(srf, ends);
+  nq_bs_mek(pieces.front(), 0);
+  nq_bs_mek(pieces.back(), 0);
+  std::ranges::copy(ends[0], pieces.front()->first->crd);
+  std::ranges::copy(ends[1], nq_cnd_bs_right(pieces.back())->crd);
+  nq_delete(&trim);
+  for (OwnedSpline& piece : pieces) zs_msf_crv_append_bs(&trim, piece.release());
+}
+
 }  // namespace
 
 void msf::joinTrimPieces(nq_crvl* list) {
@@ -161,6 +221,9 @@ int zs_msf_fit_trim_crvs(const zs_msf_header* header, nq_crvl** trims0, nq_crvl*
     if (!*trims0 || !*list) continue;
     collectTrimCurves(header, side, *list);
     if (join) joinTrimPieces(*list);
+    forEachTrimCurve(header, side, *list, [&](zs_msf_multiSrf_srf* entry, nq_curve*& trim) {
+      closeAtSeam(header->dist_tol, surfaceOf(entry), trim);
+    });
   }
   return zs_msf_check_abort() ? kAborted : 0;
 }

@@ -142,6 +142,44 @@ TEST(TrimCurves, AClosedFilletGivesWholeCircles) {
   EXPECT_EQ(zs_msf_fit_trim_crvs(c.header.get(), &none0, &none1, 1), -1);
 }
 
+// On an oval neck that stands on a dome it begins a little beside the neck's seam.
+TEST(TrimCurves, AClosedFilletOfChangingRadiusLeavesNoGap) {
+  Spline law;
+  const double at[] = {0, 0.25, 0.5, 0.75, 1}, radii[] = {7.5, 4, 3.5, 7, 7.5};
+  ASSERT_EQ(zs_msf_bld_bs_fun(1, 5, at, radii, law.address()), 0);
+  for (int i = 0; i < 12; ++i) {
+    const double heights[] = {-0.5, 0.5, -0.5};  // of a parabola's control points
+    nq_surface* dome = nq_bld_srf(3, 1, 1, 2, 2, 0);
+    int j = 0;
+    for (nq_snd* row = dome->first; row; row = row->nu, ++j) {
+      int k = 0;
+      for (nq_snd* node = row; node; node = node->nv, ++k)
+        put({60.0 * (j - 1), 60.0 * (k - 1), heights[j] + heights[k]}, node->crd);
+    }
+    const Triple seam({std::cos(0.5 * i), std::sin(0.5 * i), 0});
+    Spline oval(nq_bs_carc_ang(Triple(), Triple({0, 0, 1}), 10, seam, 0, 360 * kDegree, 3));
+    for (nq_cnd* node = oval->first; node; node = node->next)
+      put({4 + node->crd[0], 10 + 0.7 * node->crd[1], -20}, node->crd);
+    nq_face *floor = nq_face_srf(dome),
+            *neck = nq_face_srf(nq_srf_extr_bs(oval, Triple({0, 0, 1}), 50, 0, 1));
+    Corner c;
+    c.srfs[0] = {floor}, c.srfs[1] = {neck};
+    c.flips[0] = c.flips[1] = {0};
+    RollingInput in = c.input(5);
+    in.size.law = law;
+    ASSERT_EQ(c.roll(in), 1);
+    OwnedCurveList trims[2];
+    zs_msf_fit_trim_crvs(c.header.get(), trims[0].address(), trims[1].address(), 1);
+
+    const shapes::Owned solid(nq_sh_face(floor)), upper(nq_sh_face(neck));
+    cutOff(solid, floor, trims[0]->first->crv, {55, -55, 0});
+    cutOff(upper, neck, trims[1]->first->crv, {14, 10, 30});
+    for (nq_face* face : {nq_face_srf(nq_srf_copy(c.fillet())), nq_face_copy(neck)})
+      EXPECT_GT(nq_sh_join_face_e(solid, face, 1.5 * kTol, 1.5 * kTol, 0, 10), 0);
+    EXPECT_EQ(nq_n_sh_null_twin(solid, 0), 5) << i;  // the outer rims
+  }
+}
+
 TEST(TrimCurves, GoOnAcrossTheSeamOfASide) {
   Corner c = boss();
   ASSERT_EQ(c.roll(c.input(2)), 1);

@@ -49,6 +49,7 @@ struct Curve3 {
 
 // A stretch can only end where one of the curves ends.
 bool findShared(const Curve3& a, const Curve3& b, double tol, int n, Shared& found) {
+  constexpr double kShortest = 0.9;  // tolerances; shorter edges lie on all that pass nearby
   std::vector<double> cuts = {a.d[0], a.d[1]};
   double P[3], t;
   for (const double end : b.d) {
@@ -68,7 +69,7 @@ bool findShared(const Curve3& a, const Curve3& b, double tol, int n, Shared& fou
       reach = std::max(reach, nq_v_dist(P, first, 3));
       shared = b.find(P, tol, &on[k]);
     }
-    if (!shared || !(reach > 2 * tol)) continue;
+    if (!shared || !(reach > kShortest * tol)) continue;
     // Inner points tell the direction; at a closed curve's joint the ends could be either one.
     const bool rising = on[n / 2 + 1 <= n - 1 ? n / 2 + 1 : n - 1] > on[1];
     double ends[2] = {b.snap(on[0], tol), b.snap(on[n], tol)};

@@ -318,6 +318,25 @@ TEST(FaceSplit, NewCurvesRunEvenlyUpToTheirEnds) {
     });
 }
 
+// All curves run evenly, so they are cut at these shares of their domains.
+TEST(FaceSplit, ATriangleMayBeCutRightBesideAKnot) {
+  const auto roof = [](const Vec& p) {
+    return Vec(600 * p.x, 1500 * std::sin(0.6 * p.y), 1500 * std::cos(0.6 * p.y));
+  };
+  const auto topology = sketch(grid(2, 1) + Polylines{path({{0, 0}, {1, 1}})}, roof);
+  for (CNetCrvTopo::Curve* curve : topology->getCurves())
+    for (double share : {0.4, 0.5, 0.6}) nq_bs_add_kn(share + 1e-8, 1, curve->spline.get());
+  const OwnedNetwork network(CNetBuilder().build(*topology));
+  askForTangency(*network);
+  surface(*network);
+  for (const CNetFace* face : network->FaceList())
+    for (double u : Interval().divide(10))
+      for (double v : Interval().divide(10)) {
+        const Vec point = pointAt(face->FinalSurface(), u, v);
+        EXPECT_NEAR(std::hypot(point.y, point.z), 1500, 1);
+      }
+}
+
 TEST(FaceSplit, ATriangleIsCutAlikeHoweverFastItsSidesRun) {
   for (int fastAtEnd = 0; fastAtEnd < 8; ++fastAtEnd) {  // a bit for each side
     const auto topology = sketch({path({{0, 0}, {1, 0}, {0, 1.1}, {0, 0}})});

@@ -119,7 +119,10 @@ void CNetInterface::FindAndSplitNSidedFaces() {
 bool CNetInterface::InsertVertex(CNetSegmentInfo* segment, CNetVertexInfo* vertex) {
   nq_spline* whole = segment->Spline();
   const Interval domain = domainOf(whole);
-  const double t = closestParameter(whole, vertex->Position());
+  constexpr double kShortestSpan = 1e-7;  // of the domain; a shorter one has no shape but rounding
+  double t = closestParameter(whole, vertex->Position());
+  for (double knot : breaksOf(whole))
+    if (std::abs(knot - t) < kShortestSpan * domain.length()) t = knot;
   OwnedSpline first(nq_bs_trim(domain.t0, t, whole)), second(nq_bs_trim(t, domain.t1, whole));
   if (!first || !second) return false;
 

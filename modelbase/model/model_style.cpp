@@ -53,18 +53,43 @@ void clearOverrides(scene_node& node) {
   node.setLayeredShader(true, nullptr);
   node.setLayeredShader(false, nullptr);
   node.setLayerOverrideIndex(-1);
+  if (typeid(node) == typeid(scene_shell)) static_cast<scene_shell&>(node).dropFaceOverrides();
 }
 
-void substitute(const Substitutions& substitutions, scene_node& node) {
+// At each face the first rule that fits wins, as at a node.
+class FaceRules {
+ public:
+  explicit FaceRules(scene_node& node)
+      : m_shell(typeid(node) == typeid(scene_shell) ? static_cast<scene_shell*>(&node) : nullptr) {}
+
+  void apply(const surface_material_substitution& rule) {
+    for (const bool front : {true, false})
+      for (int face = 0; m_shell && face < m_shell->numFaceStyles(front); ++face)
+        if (const int side = 2 * face + front;
+            !m_done.contains(side) && rule.performOnFace(*m_shell, face, front))
+          m_done.insert(side);
+  }
+  bool hasPainted() const { return !m_done.isEmpty(); }
+
+ private:
+  scene_shell* const m_shell;
+  kr::unordered_set<int> m_done;
+};
+
+// Whether they have painted faces.
+bool substitute(const Substitutions& substitutions, scene_node& node) {
   bool materialDone = false, layerDone = false;
+  FaceRules faces(node);
   for (const kr::Reference<appearance_substitution>& rule : substitutions) {
-    if (dynamic_cast<const surface_material_substitution*>(rule.get()))
+    if (const auto* paint = dynamic_cast<const surface_material_substitution*>(rule.get())) {
       materialDone = materialDone || rule->perform(&node);
-    else if (dynamic_cast<const layer_substitute_all*>(rule.get()))
+      faces.apply(*paint);
+    } else if (dynamic_cast<const layer_substitute_all*>(rule.get()))
       layerDone |= rule->perform(&node);
     else if (dynamic_cast<const layer_substitution*>(rule.get()))
       layerDone = layerDone || rule->perform(&node);
   }
+  return faces.hasPainted();
 }
 
 // Visits each graph of an external model together with one that shows it, and whose present rules
@@ -263,7 +288,7 @@ void model_style::showCopies(scene_graph& graph) {
     for (const bool front : {true, false}) {
       node.setSurfaceStyle(front, ownOf(node.getSurfaceStyle(front)).get());
       for (int face = 0; shell && face < shell->numFaceStyles(front); ++face)
-        shell->setFaceStyle(face, front, ownOf(shell->getFaceStyle(face, front)).get());
+        shell->setFaceStyle(face, front, ownOf(shell->getOwnFaceStyle(face, front)).get());
     }
   });
 }
@@ -417,9 +442,11 @@ void model_style::setOwnAppearance(scene_graph& graph) {
   adoptMaterialsWithoutRules(graph);
   showCopies(graph);
   for (const auto& rule : m_substitutions) rule->initialize(m_owner);
+  bool hasPaintedFaces = false;
   if (!m_substitutions.isEmpty())
     forEachNode(&graph, node_range::kOwn,
-                [&](scene_node& node) { substitute(m_substitutions, node); });
+                [&](scene_node& node) { hasPaintedFaces |= substitute(m_substitutions, node); });
+  graph.notePaintedFaces(hasPaintedFaces);
 }
 
 void model_style::applyToExternal(scene_graph& shown) const {

@@ -350,6 +350,47 @@ TEST(model_style, FirstSubstitutionWinsButForThoseOfAllLayers) {
   expect("own", u"a");
 }
 
+// A white door has a red and a green face. These are saved as they are.
+TEST(model_style, RulesReachFacesWithStylesOfTheirOwn) {
+  TestScene scene;
+  model& m = *scene.owner;
+  scene_shell* const door = scene->newShell(scene.thing());
+  door->setNumFaces(3);
+  door->setSurfaceStyle(true, styleWith(m, "white"));
+  door->setFaceStyle(1, true, styleWith(m, "red"));
+  door->setFaceStyle(2, true, styleWith(m, "green"));
+  scene.setRoot(scene.part(1, door));
+  for (const char* const name : {"blue", "black"}) material(m, name);
+  const auto looks = [](model& shown) {
+    shown.sceneGraph.required(false);
+    std::string names;
+    forEachNode(shown.sceneGraph.getGraph(), node_range::kOwn, [&](scene_node& node) {
+      auto* const shell = dynamic_cast<scene_shell*>(&node);
+      if (!shell) return;
+      names = shell->getLayeredShader(true)->getFirstShader()->getName()->asUTF8();
+      for (const int face : {1, 2})
+        (names += ' ') += shell->getFaceStyle(face, true)
+                              ->getLayeredShader()
+                              ->getFirstShader()
+                              ->getName()
+                              ->asUTF8();
+    });
+    return names;
+  };
+  m.style.addSubstitution(new surface_material_substitute_by_name(u"blue", u"red"));
+  EXPECT_EQ(looks(m), "white blue green");
+  EXPECT_EQ(m.style.removeUnusedMaterials(), 1);
+  material(m, "black");
+  m.style.addSubstitution(new surface_material_substitute_all(u"black"));
+  EXPECT_EQ(looks(m), "black blue black");
+  const kr::Reference<model> read = scene.reread();
+  EXPECT_EQ(looks(*read), "black blue black");
+  for (model* const shown : {&m, read.get()}) {
+    shown->style.deleteSubstitutions();
+    EXPECT_EQ(looks(*shown), "white red green");
+  }
+}
+
 // Three models, of which each shows the next one, in files of one folder. Each has the same layers
 // in an order of its own, and a plain node on each of them and on none.
 class NestedModels {

@@ -288,7 +288,7 @@ void scene_graph::writeDataToTPF(tpf_write_interface& out) const {
   context.writeInt(getNumLayers());
   context.writeInt(0);  // a place that the format keeps free
   context.writeBool(m_valueModified);
-  context.writeBool(m_appearanceModified);
+  context.writeBool(m_appearanceModified || m_hasPaintedFaces);
   context.startChunk();
   context.writeBool(m_externalModified);
   context.startChunk();

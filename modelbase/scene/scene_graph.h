@@ -50,6 +50,8 @@ class scene_graph : public kr::ReferenceCount {
   // True if there was something to complete. Listeners may have edited the model then, too.
   bool noteCompletion() { return m_isRefreshing && std::exchange(m_valueModified, false); }
   bool isOutOfDate() const { return !m_root || m_valueModified; }  // the tree, as far as it knows
+  // Files can't tell that rules have painted faces, so whoever reads one applies them again.
+  void notePaintedFaces(bool any) { m_hasPaintedFaces = any; }
 
   // Pointers into the two tables hold until their sizes change.
   int getNumLayers() const { return m_layers.size(); }
@@ -117,6 +119,7 @@ class scene_graph : public kr::ReferenceCount {
   std::unique_ptr<scene_graph_builder> m_builder;
   bool m_valueModified = false;
   bool m_appearanceModified = false;
+  bool m_hasPaintedFaces = false;
   bool m_externalModified = false;
   bool m_isRefreshing = false;
   kr::vector<scene_graph_layer> m_layers;

@@ -149,6 +149,7 @@ void scene_shell::setNumFaces(int count) {
   m_numFaces = std::max(count, 0);
   m_frontStyles.clear();
   m_backStyles.clear();
+  dropFaceOverrides();
 }
 
 void scene_shell::updateNumFaces() {
@@ -165,6 +166,21 @@ void scene_shell::updateNumFaces() {
 }
 
 const surface_side_style* scene_shell::getFaceStyle(int face, bool front) const {
+  const int place = 2 * face + !front;
+  const bool isOverridden = face >= 0 && place < m_faceOverrides.size() && m_faceOverrides[place];
+  return isOverridden ? m_faceOverrides[place].get() : getOwnFaceStyle(face, front);
+}
+
+void scene_shell::overrideFaceStyle(int face, bool front, const surface_side_style* style) {
+  KR_CHECK(face >= 0);
+  if (2 * face + 1 >= m_faceOverrides.size())
+    m_faceOverrides.setSize(2 * std::max(numFaces(), face + 1));
+  m_faceOverrides[2 * face + !front] = style;
+}
+
+void scene_shell::dropFaceOverrides() { m_faceOverrides.clear(); }
+
+const surface_side_style* scene_shell::getOwnFaceStyle(int face, bool front) const {
   const FaceStyles& styles = front ? m_frontStyles : m_backStyles;
   return face >= 0 && face < styles.size() ? styles[face].get() : nullptr;
 }

@@ -103,8 +103,12 @@ class scene_shell : public scene_leaf {
   int numFaces();               // asks the entity's fit or meshes as long as the number is 0
   void setNumFaces(int count);  // drops all face styles
 
-  const surface_side_style* getFaceStyle(int face, bool front) const;  // null for none
+  // The face's own style, or what a rule has put in its place; null for none.
+  const surface_side_style* getFaceStyle(int face, bool front) const;
+  const surface_side_style* getOwnFaceStyle(int face, bool front) const;
   void setFaceStyle(int face, bool front, const surface_side_style* style);
+  void overrideFaceStyle(int face, bool front, const surface_side_style* style);
+  void dropFaceOverrides();
   int numFaceStyles(bool front) const { return (front ? m_frontStyles : m_backStyles).size(); }
 
   bool dump(dump_file& file, int level) const override;
@@ -123,6 +127,7 @@ class scene_shell : public scene_leaf {
   bool m_isOuter = true;
   int m_numFaces = 0;
   FaceStyles m_frontStyles, m_backStyles;  // empty until a face gets a style
+  FaceStyles m_faceOverrides;              // the same; front and back of each face
 };
 
 // A solid: its outer shell first, then its voids.

@@ -7,7 +7,7 @@
 #include "modelbase/material/surface_material_iterator.h"
 #include "modelbase/model/model.h"
 #include "modelbase/scene/scene_graph.h"
-#include "modelbase/scene/scene_node.h"
+#include "modelbase/scene/scene_leaves.h"
 #include "modelbase/style/surface_side_style.h"
 #include "modelbase/tpf/tpf_interface.h"
 
@@ -136,22 +136,33 @@ void layer_substitute_by_name::readTPF(tpf_read_interface& in) {
 void surface_material_substitution::initialize(const model* owner) const {
   surface_material* material = materialNamed(owner, m_newName);
   m_shader = material ? new layered_shader({material}) : nullptr;
+  m_faceStyles.clear();
 }
 
 void surface_material_substitution::removeUsedSurfaceMaterials(surface_materials_unused& unused) {
   if (m_shader) unused.materialUsed(m_shader->getFirstShader());
 }
 
-template <class Test>
-bool surface_material_substitution::overrideSides(scene_node* node, Test chosen) const {
-  if (!m_shader) return false;
+bool surface_material_substitution::perform(scene_node* node) const {
   bool applied = false;
   for (const bool front : {true, false}) {
-    if (!chosen(node->getSurfaceStyle(front))) continue;
+    if (!m_shader || !isChosen(node->getSurfaceStyle(front), *node)) continue;
     node->setLayeredShader(front, m_shader.get());
     applied = true;
   }
   return applied;
+}
+
+bool surface_material_substitution::performOnFace(scene_shell& shell, int face, bool front) const {
+  const surface_side_style* const own = shell.getOwnFaceStyle(face, front);
+  if (!m_shader || !own || !isChosen(own, shell)) return false;
+  kr::Reference<surface_side_style>& style = m_faceStyles[own];
+  if (!style) {
+    style = own->copyWith(m_shader);
+    style->setFillAreaStyle(nullptr);  // whose colour would hide that of the material
+  }
+  shell.overrideFaceStyle(face, front, style.get());
+  return true;
 }
 
 bool surface_material_substitution::dump(dump_file& file, int level, const char* role) const {
@@ -169,8 +180,9 @@ bool surface_material_substitution::readDataFromTPF(tpf_read_interface& in) {
   return entity::readDataFromTPF(in) && readNameLevel(in, m_newName);
 }
 
-bool surface_material_substitute_all::perform(scene_node* node) const {
-  return overrideSides(node, [](const surface_side_style* style) { return style != nullptr; });
+bool surface_material_substitute_all::isChosen(const surface_side_style* style,
+                                               const scene_node&) const {
+  return style;
 }
 
 void surface_material_substitute_all::writeDataToTPF(tpf_write_interface& out) const {
@@ -197,9 +209,9 @@ void surface_material_substitute_by_layer::initializeForExternal(const model& sh
   m_layerIndex = layerIndex(&shown, m_layerName);
 }
 
-bool surface_material_substitute_by_layer::perform(scene_node* node) const {
-  return m_layerIndex >= 0 && node->getLayerIndex() == m_layerIndex &&
-         overrideSides(node, [](const surface_side_style*) { return true; });
+bool surface_material_substitute_by_layer::isChosen(const surface_side_style*,
+                                                    const scene_node& node) const {
+  return m_layerIndex >= 0 && node.getLayerIndex() == m_layerIndex;
 }
 
 bool surface_material_substitute_by_layer::dump(dump_file& file, int level,
@@ -231,11 +243,10 @@ void surface_material_substitute_by_name::initializeForExternal(const model& sho
   m_oldMaterial = materialNamed(&shown, m_oldName);
 }
 
-bool surface_material_substitute_by_name::perform(scene_node* node) const {
-  return m_oldMaterial && overrideSides(node, [&](const surface_side_style* style) {
-           const layered_shader* shader = style ? style->getLayeredShader() : nullptr;
-           return shader && shader->getFirstShader() == m_oldMaterial.get();
-         });
+bool surface_material_substitute_by_name::isChosen(const surface_side_style* style,
+                                                   const scene_node&) const {
+  const layered_shader* const shader = style ? style->getLayeredShader() : nullptr;
+  return m_oldMaterial && shader && shader->getFirstShader() == m_oldMaterial.get();
 }
 
 void surface_material_substitute_by_name::removeUsedSurfaceMaterials(
@@ -269,12 +280,11 @@ void surface_material_substitute_by_rgb_value::getRGB(float& red, float& green, 
   blue = m_rgb[2];
 }
 
-bool surface_material_substitute_by_rgb_value::perform(scene_node* node) const {
-  return overrideSides(node, [&](const surface_side_style* style) {
-    double rgb[3];
-    const auto near = [](double a, float b) { return std::abs(float(a) - b) < kColourTolerance; };
-    return style && style->getRGB(rgb[0], rgb[1], rgb[2]) && std::ranges::equal(rgb, m_rgb, near);
-  });
+bool surface_material_substitute_by_rgb_value::isChosen(const surface_side_style* style,
+                                                        const scene_node&) const {
+  double rgb[3];
+  const auto near = [](double a, float b) { return std::abs(float(a) - b) < kColourTolerance; };
+  return style && style->getRGB(rgb[0], rgb[1], rgb[2]) && std::ranges::equal(rgb, m_rgb, near);
 }
 
 bool surface_material_substitute_by_rgb_value::dump(dump_file& file, int level,

@@ -1,14 +1,15 @@
 #pragma once
 
-#include "modelbase/material/layered_shader.h"
+#include "kr/unordered_map.h"
+#include "modelbase/style/surface_side_style.h"
 
 // Rules that override how scene nodes look without touching their styles. The model's style aspect
-// keeps them in a list, and applies them whenever the scene graph is refreshed. Faces with styles
-// of their own keep these: a white door with one red face keeps that red.
+// keeps them in a list, and applies them whenever the scene graph is refreshed.
 namespace krModelDefn {
 
 class model;
 class scene_node;
+class scene_shell;
 class surface_materials_unused;
 
 class appearance_substitution : public entity {
@@ -91,10 +92,13 @@ class layer_substitute_by_name : public layer_substitution {
   mutable int m_oldIndex = -1;
 };
 
-// Gives sides of nodes a shader that consists of one of the model's materials.
+// Gives sides of nodes a shader that consists of one of the model's materials. Faces with styles of
+// their own are asked one by one.
 class surface_material_substitution : public appearance_substitution {
  public:
   void initialize(const model* owner) const override;
+  bool perform(scene_node* node) const override;
+  bool performOnFace(scene_shell& shell, int face, bool front) const;
   const IString& getNewName() const override { return m_newName; }
   // Strikes out the materials that the rule names. Call initialize() first.
   virtual void removeUsedSurfaceMaterials(surface_materials_unused& unused);
@@ -106,13 +110,15 @@ class surface_material_substitution : public appearance_substitution {
  protected:
   explicit surface_material_substitution(const IString& newName) : m_newName(newName) {}
 
-  // Overrides each side whose style, which may be null, is `chosen`; true if there was one.
-  template <class Test>
-  bool overrideSides(scene_node* node, Test chosen) const;
+  // Whether the rule is for a side with this style, which may be null.
+  virtual bool isChosen(const surface_side_style* style, const scene_node& node) const = 0;
 
  private:
   IString m_newName;
   mutable kr::Reference<layered_shader> m_shader;
+  // With that shader, by the styles of faces that they stand for.
+  mutable kr::unordered_map<const surface_side_style*, kr::Reference<surface_side_style>>
+      m_faceStyles;
 };
 
 // Every side that has a style.
@@ -121,11 +127,12 @@ class surface_material_substitute_all : public surface_material_substitution {
   explicit surface_material_substitute_all(const IString& newName)
       : surface_material_substitution(newName) {}
 
-  bool perform(scene_node* node) const override;
-
   void writeDataToTPF(tpf_write_interface& out) const override;
   bool readDataFromTPF(tpf_read_interface& in) override;
   static void readTPF(tpf_read_interface& in);
+
+ protected:
+  bool isChosen(const surface_side_style* style, const scene_node& node) const override;
 };
 
 // Both sides of the nodes of one layer.
@@ -137,12 +144,14 @@ class surface_material_substitute_by_layer : public surface_material_substitutio
   const IString& getLayerName() const { return m_layerName; }
   void initialize(const model* owner) const override;
   void initializeForExternal(const model& shown) const override;
-  bool perform(scene_node* node) const override;
 
   bool dump(dump_file& file, int level, const char* role) const override;
   void writeDataToTPF(tpf_write_interface& out) const override;
   bool readDataFromTPF(tpf_read_interface& in) override;
   static void readTPF(tpf_read_interface& in);
+
+ protected:
+  bool isChosen(const surface_side_style* style, const scene_node& node) const override;
 
  private:
   IString m_layerName;
@@ -158,13 +167,15 @@ class surface_material_substitute_by_name : public surface_material_substitution
   const IString& getOldName() const { return m_oldName; }
   void initialize(const model* owner) const override;
   void initializeForExternal(const model& shown) const override;
-  bool perform(scene_node* node) const override;
   void removeUsedSurfaceMaterials(surface_materials_unused& unused) override;
 
   bool dump(dump_file& file, int level, const char* role) const override;
   void writeDataToTPF(tpf_write_interface& out) const override;
   bool readDataFromTPF(tpf_read_interface& in) override;
   static void readTPF(tpf_read_interface& in);
+
+ protected:
+  bool isChosen(const surface_side_style* style, const scene_node& node) const override;
 
  private:
   IString m_oldName;
@@ -179,12 +190,14 @@ class surface_material_substitute_by_rgb_value : public surface_material_substit
       : surface_material_substitution(newName), m_rgb{red, green, blue} {}
 
   void getRGB(float& red, float& green, float& blue) const;
-  bool perform(scene_node* node) const override;
 
   bool dump(dump_file& file, int level, const char* role) const override;
   void writeDataToTPF(tpf_write_interface& out) const override;
   bool readDataFromTPF(tpf_read_interface& in) override;
   static void readTPF(tpf_read_interface& in);
+
+ protected:
+  bool isChosen(const surface_side_style* style, const scene_node& node) const override;
 
  private:
   float m_rgb[3];

@@ -18,6 +18,8 @@
 // When `closed` it is periodic, of any degree, with up to 8 spans, and its own error comes on top:
 // 0.3 % of the radius at most. It gets more spans than given when it, or a mitre, would miss the
 // tolerance. The last two go to nq_srf_parallel_ruled_srf.
+//
+// For models in metres NQ_tol_dist has to be a thousandth of its value, or the tube is far rougher.
 nq_srfl* zs_tube_from_crv(const nq_curve* crv, double radius, const nq_spline* radius_law,
                           int fit_u_degree, int split_count, int bezier, int by_pieces, int closed,
                           double dist_tol, int degree, int spans, int carrier_opt0,

@@ -27,7 +27,7 @@ struct Margins {
       : start(std::min(kUsual, 1e-5 * size)), edge(std::min(kUsual, 1e-4 * size)) {}
 
   static constexpr double kUsual = 0.001;
-  double start;  // nearer hits are the ray's start itself; thinner walls go unseen
+  double start;  // nearer hits are the ray's start itself or, on other faces, leave it in doubt
   double edge;   // so near an edge, faces may overlap or leave a gap
 };
 
@@ -76,8 +76,10 @@ std::optional<Line> rayFromFace(const Target& target, int attempt, const Margins
   return Line(start, normal + aside * kLean);
 }
 
-// Nothing when the count is in doubt.
-std::optional<int> rayFaceIntersection(const Line& ray, Target& target, const Margins& margins) {
+// Nothing when the count is in doubt. Faces that lie on the one where the ray starts, or make a
+// sharp edge with it, may be on either side of the start.
+std::optional<int> rayFaceIntersection(const Line& ray, Target& target, bool startsHere,
+                                       const Margins& margins) {
   constexpr double kGrazing = 1e-3;  // cosine between ray and normal
   const nq_face* face = target.region.kernelFace();
   nq_csx* hits = nullptr;
@@ -87,9 +89,11 @@ std::optional<int> rayFaceIntersection(const Line& ray, Target& target, const Ma
   int count = 0;
   bool isClear = true;
   for (const nq_csx* hit : nqi::Ring(hits)) {
-    if (hit->t <= margins.start) continue;
+    const bool isAtStart = hit->t <= margins.start;
+    if (isAtStart && startsHere) continue;
     const Place place = target.region.locateOnKernelFace(Point2(hit->uv), margins.edge);
     if (place == Place::kOutside) continue;
+    isClear = isClear && !isAtStart;
     Point point;
     Normal normal;
     krNQ::evaluate(face, Point2(hit->uv), point, normal);
@@ -138,7 +142,7 @@ class RayCounter {
       std::optional<int> count;
       for (int attempt = 0; attempt < kAttempts && !count; ++attempt)
         if (const std::optional<Line> ray = rayFromFace(*target, attempt, m_margins))
-          count = crossingsOf(*ray);
+          count = crossingsOf(*ray, *target);
       if (!count)
         faces.inDoubt.append(target->face);
       else if (*count % 2)
@@ -148,12 +152,13 @@ class RayCounter {
   }
 
  private:
-  std::optional<int> crossingsOf(const Line& ray) {
+  std::optional<int> crossingsOf(const Line& ray, const Target& start) {
     const Vector inverse(1 / ray.direction.x, 1 / ray.direction.y, 1 / ray.direction.z);
     int total = 0;
     for (size_t i = 0; i < m_boxes.size(); ++i) {
       if (!meetsBox(ray.origin, inverse, m_boxes[i], m_margins.edge)) continue;
-      const std::optional<int> count = rayFaceIntersection(ray, *m_targets[i], m_margins);
+      const std::optional<int> count =
+          rayFaceIntersection(ray, *m_targets[i], m_targets[i].get() == &start, m_margins);
       if (!count) return {};
       total += *count;
     }

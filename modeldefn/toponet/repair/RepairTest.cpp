@@ -133,6 +133,13 @@ TEST(Orientation, NormalsComeToPointOutOfTheMaterial) {
   Expansion slope(kr::set<Entity>{addCurve(*tent, lineCurve({6, 0, 0}, {0, 0, 6}))});
   revolve(*tent, slope, {Point(), Normal::zAxis}, 5 * kPi / 3, tolerances());
   OffsetFace(*tent, tolerances())(tent->firstFace(), 1);
+  const kr::Reference<Topology> blade = new Topology;
+  addPlate(*blade, {{2e-3, 2e-4, 0}, {0, 0, 0}, {20, 0, 0}, {10, 5, 0}});
+  Expansion outline(allFaces(*blade));
+  extrude(*blade, outline, {0, 0, 1}, tolerances());
+  const auto stack = built(Cube(tolerances(), Point::origin));
+  Box(stack.get(), tolerances(), {-0.5, -0.5, 0.5}, Normal::xAxis, Normal::yAxis, 1, 1, 1)
+      .createAll();
   const struct {
     const char* name;
     kr::Reference<Topology> topology;
@@ -149,6 +156,8 @@ TEST(Orientation, NormalsComeToPointOutOfTheMaterial) {
       {"hollow cube", hollow, 6 + 0.64 * kPi, 1 - 0.256 * kPi / 3},
       {"walls with a corner in the middle", bentWalls, 200 + 160, 400},
       {"wedge of a cone", wedge, 1.6 + 1.2 * (0.68 + 0.8 * std::hypot(1, 0.4)), 0.392},
+      {"blade with a sliver on its edge", blade, 142.35, 50.00},
+      {"cubes that touch", stack, 12, 2},
       {"thick tent, open in front", tent, 282.54, 118.20},
   };
   for (const auto& c : cases) {

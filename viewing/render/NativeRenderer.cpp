@@ -185,6 +185,11 @@ void NativeRenderer::setBackplateWindow(double x, double y, double width, double
   if (m_backplateViewState) m_backplateViewState->getCamera()->setOrthoWindow(x, y, width, height);
 }
 
+void NativeRenderer::setOverriddenUiCamera(ARenderCamera* camera, const vec4<float>& region) {
+  m_uiOverride = camera;
+  setInput(m_fragments.overlay, kViewport, region);
+}
+
 void NativeRenderer::setTargets(ATarget* color, ATarget* depthStencil, ATarget* lateDepthStencil) {
   m_colorBuffer = color;
   m_depthStencil = depthStencil;

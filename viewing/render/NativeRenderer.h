@@ -94,7 +94,8 @@ class NativeRenderer : public FragmentRenderer {
   void setUiWindow(double x, double y, double width, double height);
   void setBackplateWindow(double x, double y, double width, double height);
   void setOverriddenSceneCamera(ARenderCamera* camera) { m_sceneOverride = camera; }
-  void setOverriddenUiCamera(ARenderCamera* camera) { m_uiOverride = camera; }
+  // With the part of the targets that the overlay then fills, as fractions, y from the bottom.
+  void setOverriddenUiCamera(ARenderCamera* camera, const vec4<float>& region = {0, 0, 1, 1});
   void setOverriddenBackplateCamera(ARenderCamera* camera) { m_backplateOverride = camera; }
 
   // Targets, which it holds until it gets others. What is drawn over the scene whatever its depth

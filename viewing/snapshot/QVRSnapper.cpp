@@ -3,6 +3,8 @@
 #include "viewing/snapshot/QVRSnapper.h"
 
 #include <algorithm>
+#include <climits>
+#include <cmath>
 
 #include "QVR/TileCamera.h"
 #include "drawbridge/mirror/Refresh.h"
@@ -187,7 +189,8 @@ void QVRSnapper::chooseLevelsOfDetail() {
 // parts and the product in its photo. The camera sees the window's whole height, and so a picture
 // of another shape gets more or less at the sides. A sky goes on there, but a photo ends, and of it
 // the picture shows the largest part that has its shape. Of several viewports each has its own part
-// of the overlay, which spans the window, and the middle of the backplate.
+// of the overlay, which spans the window, and the middle of the backplate. That part ends with the
+// viewport's column of the window, or a wider picture would show the neighbour's labels twice.
 void QVRSnapper::showPartOfWindow() {
   const vec2<float> fullView = getFullViewSize();
   const double fullWidth = fullView.x, fullHeight = fullView.y;
@@ -203,6 +206,10 @@ void QVRSnapper::showPartOfWindow() {
   const double ofBackplate = width * fullWidth / fullHeight / backplateAspect;
   m_renderer->setUiWindow(leftOf(ownMiddle, width), bottom, width, height);
   m_renderer->setBackplateWindow(leftOf(0.5, ofBackplate), bottom, ofBackplate, height);
+  const double column = fullWidth * m_width / m_request.width;
+  const int beside = std::max(int(std::lround((1 - column / width) * m_width / 2)), 0);
+  m_overlayLeft = m_viewport > 0 ? beside : INT_MIN;
+  m_overlayRight = m_viewport < m_viewports - 1 ? m_width - beside : INT_MAX;
 
   Camera& camera = *m_renderer->getCamera();
   m_viewer->getShaderGlobals().setCamera(camera, backplateAspect);
@@ -251,16 +258,28 @@ void QVRSnapper::drawTile(const TileContext& tile, const Pixels& origin) {
   context.TileOffset({origin.x / width, origin.y / height});
 
   m_renderer->setOverriddenSceneCamera(tile.Camera());
-  m_renderer->setOverriddenUiCamera(getTileCamera(*m_renderer->getUiCamera(), origin));
+  placeOverlay(origin);
   m_renderer->setOverriddenBackplateCamera(
-      getTileCamera(*m_renderer->getBackplateCamera(), origin));
+      getTileCamera(*m_renderer->getBackplateCamera(), origin, m_targetSize));
   m_renderer->setTargets(tile.ColorTarget(), tile.DepthTarget(), tile.DepthTarget());
   m_renderer->renderScene();
 }
 
-AutoPtr<ARenderCamera> QVRSnapper::getTileCamera(const ARenderCamera& source,
-                                                 const Pixels& origin) const {
-  return NewTileCamera(source, {m_width, m_request.height}, origin, m_targetSize);
+// A tile without any of it gets it beside its target.
+void QVRSnapper::placeOverlay(const Pixels& origin) {
+  const int end = origin.x + m_targetSize.x;
+  const int left = std::clamp(m_overlayLeft, origin.x, end);
+  const int width = std::clamp(m_overlayRight, left, end) - left;
+  const float start = width > 0 ? float(left - origin.x) / m_targetSize.x : 1;
+  const Pixels size{width > 0 ? width : m_targetSize.x, m_targetSize.y};
+  m_renderer->setOverriddenUiCamera(
+      getTileCamera(*m_renderer->getUiCamera(), {left, origin.y}, size),
+      {start, 0, float(size.x) / m_targetSize.x, 1});
+}
+
+AutoPtr<ARenderCamera> QVRSnapper::getTileCamera(const ARenderCamera& source, const Pixels& origin,
+                                                 const Pixels& size) const {
+  return NewTileCamera(source, {m_width, m_request.height}, origin, size);
 }
 
 void QVRSnapper::reportProgress() const {

@@ -52,7 +52,9 @@ class QVRSnapper : public Snapper {
   void chooseLevelsOfDetail();
   void showPartOfWindow();
   void drawTile(const TileContext& tile, const Pixels& origin);
-  AutoPtr<ARenderCamera> getTileCamera(const ARenderCamera& source, const Pixels& origin) const;
+  void placeOverlay(const Pixels& origin);
+  AutoPtr<ARenderCamera> getTileCamera(const ARenderCamera& source, const Pixels& origin,
+                                       const Pixels& size) const;
   kr::Reference<krSupport::Tile> nextTile(const Pixels& origin, const Pixels& size);
   void reportProgress() const;
 
@@ -62,7 +64,8 @@ class QVRSnapper : public Snapper {
 
   // Of the viewport that is being snapped.
   int m_viewport = 0, m_left = 0, m_width = 0;
-  kr::Reference<Camera> m_wholeView;  // the camera as it was, while it may show less
+  int m_overlayLeft = 0, m_overlayRight = 0;  // where the viewport's own overlay begins and ends
+  kr::Reference<Camera> m_wholeView;          // the camera as it was, while it may show less
   int m_margin = 0;     // drawn around each tile for the screen effects, and thrown away
   Pixels m_targetSize;  // with the margins
   int m_tileCount = 0, m_tilesDrawn = 0;

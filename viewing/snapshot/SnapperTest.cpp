@@ -216,6 +216,22 @@ TEST_F(Snapshots, OfAnotherShapeKeepLabelsAtTheirPartsAndPartsInTheirPhoto) {
   EXPECT_EQ(copied(80, 120).at(18, 78), kGreen);
   EXPECT_EQ(copied(80, 120).at(21, 82), (Rgb{255, 0, 255}));
   EXPECT_EQ(copied(80, 120).at(18, 82), kBlack);
+
+  // Also in tiles; one twice as wide has room beside each viewport's labels for the neighbour's.
+  for (const int scale : {1, 6}) {
+    ASSERT_TRUE(snap(320 * scale, 120 * scale));
+    const Picture wide = copied(320 * scale, 120 * scale);
+    label->setMatrix(shift(90, 80));
+    frame();
+    ASSERT_TRUE(snap(320 * scale, 120 * scale));
+    const Picture moved = copied(320 * scale, 120 * scale);
+    label->setMatrix(shift(40, 80));
+    frame();
+    EXPECT_EQ(wide.at(85 * scale, 85 * scale), (Rgb{255, 0, 255}));
+    EXPECT_EQ(moved.at(215 * scale, 85 * scale), (Rgb{255, 0, 255}));
+    EXPECT_EQ(wide.count({255, 0, 255}), 100 * scale * scale);
+    EXPECT_EQ(moved.count({255, 0, 255}), 100 * scale * scale);
+  }
 }
 
 // Unlike a photo it has no sides.

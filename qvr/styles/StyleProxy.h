@@ -11,6 +11,10 @@ namespace krQVR {
 // and on whether there is blur; each such graph is built once for the process. Outlines are drawn
 // only of parts whose appearance has the draw state kDrawObjectId. No pictures of hatching, paper
 // or pen strokes come along: without the host's the styles compute their own.
+//
+// A clear part with that state hides the lines behind it, so parts that are shown as ghosts want it
+// off. The system's own materials look alike in FLATCOLOR, SHADEDTEXTURES and REALISTICEDGES, and
+// also in TOONCOLOR and TECH.
 class StyleProxy : public SSAOProxy {
  public:
   using StyleType = krScene::Appearance::StyleType;

@@ -48,6 +48,7 @@ class ImageGeometry : public Geometry {
   // 32 x 32 pixels whatever the matrix and the distance. Only with an orientation constraint.
   bool getIsFixedPixelSize() const { return m_settings.fixedPixelSize; }
   void setIsFixedPixelSize(bool on) { change(m_settings.fixedPixelSize, on); }
+  // The axes are the node's own: a tree that stands as the label above does wants kTurnAboutY.
   int getOrientationConstraint() const { return m_settings.orientationConstraint; }
   void setOrientationConstraint(int constraint);  // unknown ones count as kUnconstrained
 

@@ -4,8 +4,9 @@
 
 namespace krScene {
 
-// Draws the line strips of its meshes. Its material holds their "color", a Double4, and as
-// "lineWeight" their width in pixels.
+// Draws the line strips of its meshes, but not their single lines, which `getLines()` has. Its
+// material holds their "color", a Double4, and as "lineWeight" their width in pixels. On an edge at
+// the outline of a part only the half beside the part is seen.
 class LineGeometry : public MeshGeometry {
  public:
   LineGeometry() = default;

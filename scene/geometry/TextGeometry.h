@@ -38,6 +38,7 @@ class TextGeometry : public Geometry {
   float getHeight() const { return m_settings.height; }
   void setHeight(float height) { set(m_settings.height, height, kDirtyFormat); }
   float getWidth() const { return m_settings.width; }
+  // With a width above 0 only as much of the first line is shown as fits, and then "...".
   void setWidth(float width) { set(m_settings.width, width, kDirtyFormat); }
   Alignment getAlignment() const { return m_settings.alignment; }
   void setAlignment(Alignment alignment) { set(m_settings.alignment, alignment, kDirtyFormat); }

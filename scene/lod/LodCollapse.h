@@ -12,7 +12,8 @@ class MergedSubgraphLoader;
 
 // Stands for a subgraph of many LodGroups and, once collapsed, draws it as one mesh for each level.
 // Its children are then those meshes, which are paged in from the originals, and the subgraph is
-// held aside. Baked occlusion is carried over. Only LodGroups are merged; other leaves vanish.
+// held aside. Baked occlusion is carried over. Only LodGroups are merged; other leaves vanish. All
+// is drawn with the node's own material, not with those of the parts.
 // What couldn't be loaded for that is merged as soon as somebody has loaded it.
 class LodCollapse : public LodGroup {
  public:

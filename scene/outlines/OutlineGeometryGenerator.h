@@ -13,6 +13,9 @@ namespace krScene {
 // Draws the lines where clip planes and clip boxes cut the nodes that are linked to them. Each
 // light has one node of lines in world space, which is a child of the root while it has any. The
 // host adds the lights and shows the root. It belongs to the thread of the graph.
+//
+// The lines are drawn in the viewport of their light, so two versions of a product side by side
+// want a light each.
 class OutlineGeometryGenerator : public krSupport::Singleton<OutlineGeometryGenerator>,
                                  public krSupport::GeometryDataRequester {
  public:

@@ -155,6 +155,62 @@ TEST(Traced, ClosedGlassLetsLightThrough) {
   EXPECT_LT(seen, 0.8f);
 }
 
+// A body of water or glass that reaches 1 deep into a shining floor, and a sheet of it above one.
+TEST(Traced, WhatEndsAWayInsideASolidHasLostAsMuchAsWhatLeavesIt) {
+  const Material solids[] = {{"water",
+                              "halcyon_Mtl_Dielectric",
+                              {{"u_absorptionCoef", {0, 0.5f, 1}}},
+                              {{"u_ior", 1}, {"u_reflectance", 0}},
+                              {"u_falloffEnable"}},
+                             {"glass",
+                              "LumivistLegacy",
+                              {{"absorbanceRGB", {0, 1.151293f, 2.302585f}},
+                               {"transparencyColor", Vec3f(1)},
+                               {"specular2Color", {}}},
+                              {},
+                              {}}};
+  for (const Material& solid : solids)
+    for (const bool isSheet : {false, true}) {
+      SCOPED_TRACE(testing::Message() << solid.name << isSheet);
+      TestScene s;
+      s.setSky({}, {});
+      s.add(
+          square(5),
+          {create({"",
+                   "LumivistLegacy",
+                   {{"diffuseColor", Vec3f(1)}, {"transparencyColor", {}}, {"specular2Color", {}}},
+                   {},
+                   {"selfIlluminance"}})});
+      if (isSheet)
+        s.add(square(1), {create(solid)}, moved(0, 0, 1));
+      else
+        s.add(sphere(1), {create(solid)});
+      const Vec4f seen = s.render(fromAbove(1, 0.01f), 1)[0];
+      EXPECT_NEAR(seen.x, 1, 0.01f);
+      EXPECT_NEAR(seen.y, isSheet ? 1 : 0.316f, 0.01f);
+      EXPECT_NEAR(seen.z, isSheet ? 1 : 0.1f, 0.01f);
+    }
+}
+
+TEST(Traced, AFloorAndAWallThatCatchShadowsThrowNoneOnEachOther) {
+  TestScene s;
+  s.source.environment = Device().createShader("halcyon_Env_Default", "brixShaders64");
+  Edit(s.source.environment)->setUniform3f("backgroundColor", Vec3f(1));
+  const ShaderHandle catcher = create({"", "halcyon_Mtl_ShadowPlane", {}, {}, {}});
+  s.add(square(5), {catcher});
+  s.add(square(5), {catcher}, {{0, 1, 0, 0, 0, 0, 1, 0, 1, 0, 0, 0, -1, 0, 0, 1}});  // at x = -1
+  s.addLamp({-3, 0, 3});
+  const auto darkest = [&] {
+    float least = 1;
+    for (const Vec4f& c : s.render(fromEye({3, 0, 3}, {-1, 0, 0}, 0.3f, 16, 16), 16))
+      least = min(least, c.x);
+    return least;
+  };
+  EXPECT_EQ(darkest(), 1);
+  s.add(sphere(0.3f), {create(whiteMaterials()[0])}, moved(-0.5f, 0, 0.3f));
+  EXPECT_LT(darkest(), 0.7f);
+}
+
 // A tile is finished when its noise has gone, also where that is in the alpha.
 TEST(Traced, ShadowsCaughtOnAClearBackgroundAreAsSmoothAsOnWhite) {
   TestScene s;

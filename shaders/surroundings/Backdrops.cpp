@@ -127,6 +127,8 @@ void passStraightOn(ShadingContext& context) {
   context.sampleKind = kStraight;
 }
 
+bool isFloor(const ShadingContext& context) { return context.shadingNormal.z >= 0.9f; }
+
 // A clear background has the colour of the page on which the picture will be laid, and keeps it.
 Vec4f shadowOver(const Vec4f& behind, const Vec3f& factor) {
   return {behind.rgb() * factor, alphaOf(factor * (1 - behind.w))};
@@ -135,6 +137,7 @@ Vec4f shadowOver(const Vec4f& behind, const Vec3f& factor) {
 }  // namespace
 
 void halcyon_Mtl_ShadowPlane::shade(ShadingServices& services, ShadingContext& context) const {
+  context.catchesShadows = true;
   FloorShadow shadow{Vec3f(1), true};
   if (receiveShadow != 0) shadow = floorShadow(*this, services, context);
   if (shadow.none) {
@@ -148,8 +151,10 @@ void halcyon_Mtl_ShadowPlane::shade(ShadingServices& services, ShadingContext& c
   context.color = shadowOver(behind, shadow.factor);
 }
 
+// Light passes, since the picture that it stands for has its own shadows. A floor hides the sky
+// from the lower side of what stands on it.
 void halcyon_Mtl_ShadowPlane::transmission(ShadingServices&, ShadingContext& context) const {
-  context.transmission = Vec3f(context.rayKind == kShadow ? 0 : 1);
+  context.transmission = Vec3f(context.rayKind == kOcclusion && isFloor(context) ? 0 : 1);
 }
 
 void halcyon_Mtl_ShadowPlane::sampleScattering(ShadingServices&, ShadingContext& context) const {
@@ -211,8 +216,8 @@ void BackgroundGeometry::shade(ShadingServices& services, ShadingContext& contex
 
 // The floor blocks shadow rays: what lies below it casts none on it.
 void BackgroundGeometry::transmission(ShadingServices&, ShadingContext& context) const {
-  const bool floor = context.rayKind == kShadow && context.shadingNormal.z >= 0.9f;
-  context.transmission = Vec3f(floor ? 0 : 1);
+  const bool isAsked = context.rayKind == kShadow || context.rayKind == kOcclusion;
+  context.transmission = Vec3f(isAsked && isFloor(context) ? 0 : 1);
 }
 
 void BackgroundGeometry::sampleScattering(ShadingServices&, ShadingContext& context) const {

@@ -146,6 +146,17 @@ TEST(ShadowPlane, ShowsOnlyShadows) {
   plane->shade(services, context);
   EXPECT_NEAR(context.color.w, 1 - (0.25f + 0.75f * 0.3f) * 0.5f, 1e-6) << "a clear background";
 
+  const std::tuple<int, Vec3f, float> rays[] = {
+      {kShadow, {0, 0, 1}, 1},
+      {kOcclusion, {0, 0, 1}, 0},  // from what stands on it
+      {kOcclusion, {1, 0, 0}, 1}};
+  for (const auto& [kind, normal, share] : rays) {
+    context.rayKind = kind;
+    context.shadingNormal = normal;
+    plane->transmission(services, context);
+    EXPECT_EQ(context.transmission, Vec3f(share));
+  }
+
   context = hitAt(1);
   plane.set("receiveShadow", 0.f);
   plane->shade(services, context);

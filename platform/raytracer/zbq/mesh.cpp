@@ -41,7 +41,7 @@ Mesh::Mesh(MeshSource source) : m_source(std::move(source)) {
   rtcSetGeometryMask(geometry, ~0u);
   rtcCommitGeometry(geometry);
   m_scene = rtcNewScene(embree());
-  rtcSetSceneFlags(m_scene, RTC_SCENE_FLAG_ROBUST);
+  rtcSetSceneFlags(m_scene, RTC_SCENE_FLAG_ROBUST | kFilteredScene);
   rtcAttachGeometry(m_scene, geometry);
   rtcReleaseGeometry(geometry);
   rtcCommitScene(m_scene);

@@ -215,18 +215,51 @@ std::optional<RTCRay> makeRay(const Vec3f& origin, const Vec3f& direction, float
                 .flags = 0};
 }
 
+struct PassedFilter : FilterContext {
+  PassedFilter(const Instance* instances, const Passed& passed)
+      : instances(instances), passed(passed) {}
+  static void apply(const RTCFilterFunctionNArguments* found) {
+    const auto& filter = *static_cast<const PassedFilter*>(found->context);
+    if (filter.passed.holds(filter.instances + RTCHitN_instID(found->hit, found->N, 0, 0),
+                            RTCHitN_primID(found->hit, found->N, 0)))
+      found->valid[0] = 0;
+  }
+
+  const Instance* instances;
+  const Passed& passed;
+};
+
 }  // namespace
 
 std::optional<Hit> Scene::nearest(const Vec3f& origin, const Vec3f& direction, float distance,
-                                  unsigned visibility) const {
+                                  unsigned visibility, const Passed* passed) const {
   const auto ray = makeRay(origin, direction, distance, visibility);
   if (!ray) return {};
   RTCRayHit hit;
   hit.ray = *ray;
   hit.hit.geomID = hit.hit.instID[0] = RTC_INVALID_GEOMETRY_ID;
-  rtcIntersect1(m_top, &hit);
+  if (passed && !passed->isEmpty()) {
+    PassedFilter filter(m_instances.data(), *passed);
+    hit.ray.tnear = passed->distance();
+    rtcIntersect1(m_top, &hit, PassedFilter::apply, &filter);
+  } else {
+    rtcIntersect1(m_top, &hit);
+  }
   if (hit.hit.geomID == RTC_INVALID_GEOMETRY_ID) return {};
   return Hit{&m_instances[hit.hit.instID[0]], hit.hit.primID, hit.hit.u, hit.hit.v};
+}
+
+std::optional<Hit> Scene::nearestOf(const Instance& instance, const Vec3f& origin,
+                                    const Vec3f& direction) {
+  const auto ray = makeRay(transformPoint(origin, instance.toObject),
+                           transformVector(direction, instance.toObject), INFINITY, Entity::kToAll);
+  if (!ray) return {};
+  RTCRayHit hit;
+  hit.ray = *ray;
+  hit.hit.geomID = hit.hit.instID[0] = RTC_INVALID_GEOMETRY_ID;
+  rtcIntersect1(instance.entity->mesh->scene(), &hit);
+  if (hit.hit.geomID == RTC_INVALID_GEOMETRY_ID) return {};
+  return Hit{&instance, hit.hit.primID, hit.hit.u, hit.hit.v};
 }
 
 bool Scene::isBlocked(const Vec3f& origin, const Vec3f& direction, float distance,

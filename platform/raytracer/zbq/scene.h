@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <map>
 #include <memory>
 #include <optional>
@@ -47,6 +48,34 @@ struct Hit {
   float u = 0, v = 0;  // weights of the second and third corner
 };
 
+// Triangles that a ray has met and that let it pass as if they weren't there.
+class Passed {
+ public:
+  // `distance` is that from where the ray has still to look for others.
+  void add(const Hit& hit, float distance) {
+    m_all[m_count++] = {hit.instance, hit.triangle};
+    m_distance = distance;
+  }
+  float distance() const { return m_distance; }
+  bool isEmpty() const { return m_count == 0; }
+  bool isFull() const { return m_count == kMost; }
+  bool holds(const Instance* instance, unsigned triangle) const {
+    return std::any_of(m_all, m_all + m_count, [&](const Triangle& passed) {
+      return passed.triangle == triangle && passed.instance == instance;
+    });
+  }
+
+ private:
+  static constexpr int kMost = 64;
+  struct Triangle {
+    const Instance* instance;
+    unsigned triangle;
+  };
+  Triangle m_all[kMost];  // set up to the count
+  int m_count = 0;
+  float m_distance = 0;
+};
+
 // The groups of a source taken apart and made ready for tracing. Reading is safe from any thread.
 class Scene {
  public:
@@ -58,9 +87,14 @@ class Scene {
   // Catches up with the source and everything in it; cheap when nothing has changed.
   void update(const SceneSource& source);
 
-  // The nearest hit of an entity that a ray with this Entity::Visibility bit sees.
+  // The nearest hit of an entity that a ray with this Entity::Visibility bit sees, but for those
+  // that it has passed. So it finds all that lies in one place, one after the other.
   std::optional<Hit> nearest(const Vec3f& origin, const Vec3f& direction, float distance,
-                             unsigned visibility) const;
+                             unsigned visibility, const Passed* passed = nullptr) const;
+
+  // The same of one entity alone, whatever rays see it.
+  static std::optional<Hit> nearestOf(const Instance& instance, const Vec3f& origin,
+                                      const Vec3f& direction);
 
   // Whether an opaque entity that rays with this bit see stands in the way. The nearest hit for
   // kToShadow and kToOcclusion leaves such entities out.

@@ -13,7 +13,14 @@ namespace zbq {
 
 constexpr int kInterfaceVersion = 2724;  // the ray tracer loads no module of another version
 
-enum RayKind { kCamera = 1, kReflection = 2, kContinued = 4, kShadow = 16, kIndirect = 32 };
+enum RayKind {
+  kCamera = 1,
+  kReflection = 2,
+  kContinued = 4,
+  kOcclusion = 8,  // looks how open a place is
+  kShadow = 16,    // goes to a light
+  kIndirect = 32
+};
 enum LobeKind {
   kNoLobe = 0,
   kDiffuse = 1,
@@ -80,7 +87,14 @@ struct ShadingContext {
   Mat4f objectTransform;  // object to world
   std::int32_t rayKind = kCamera;
   bool frontSide = true;  // the ray meets the outer side
-  std::byte unused1[84];
+  // Result on the outer side of a solid: what light loses inside, as exp(-absorption * length). The
+  // shader takes it off where a ray comes out again, the ray tracer where it ends on something
+  // inside.
+  Vec3f exitAbsorption;
+  // Result, before anything is asked: the surface stands for one of the surroundings, on which only
+  // the shadows of other things are shown. Its own kind doesn't occlude it.
+  bool catchesShadows = false;
+  std::byte unused1[71];
 
   // Results of shade and transmission.
   Vec4f color{0, 0, 0, 1};
@@ -144,6 +158,8 @@ ZBQ_AT(worldToObject, 120);
 ZBQ_AT(objectTransform, 184);
 ZBQ_AT(rayKind, 248);
 ZBQ_AT(frontSide, 252);
+ZBQ_AT(exitAbsorption, 256);
+ZBQ_AT(catchesShadows, 268);
 ZBQ_AT(color, 340);
 ZBQ_AT(transmission, 356);
 ZBQ_AT(sampleDirection, 368);

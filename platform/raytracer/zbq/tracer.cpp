@@ -115,18 +115,53 @@ Vec3f Tracer::reflectedSurroundings(const Vec3f& direction) {
   return surroundings(ray).rgb();
 }
 
+// Surfaces that lie in one place are met up to that much apart, by rays that graze them.
+float Tracer::beforePlaceOf(const Surface& surface) {
+  constexpr float kSpread = 1e-4f;  // relative to the coordinates, of which floats hold 6e-8
+  const ShadingContext& c = surface.context;
+  const float distance = length(c.position - c.rayOrigin);
+  return max(0, distance - kSpread * max(maxComponent(abs(c.position)), distance));
+}
+
 Vec4f Tracer::follow(Ray ray) {
   if (ray.importance < kFaint) return {0, 0, 0, 1};
   if (ray.depth > m_settings.depth) return surroundings(ray);
-  for (int passed = 0; passed < kMostPassed; ++passed) {
-    const auto hit = m_scene.nearest(ray.origin, ray.direction, kEndless, ray.visibility);
+  for (Passed passed; !passed.isFull();) {
+    const auto hit = m_scene.nearest(ray.origin, ray.direction, kEndless, ray.visibility, &passed);
     if (!hit) return surroundings(ray);
     Surface surface;
     describe(surface, ray, *hit);
-    if (const auto color = shade(surface, 0)) return *color;
-    ray.origin = leave(surface, surface.context.position, ray.direction);
+    if (const auto color = shade(surface, 0))
+      return {color->rgb() * leftInside(ray, surface), color->w};
+    passed.add(*hit, beforePlaceOf(surface));
   }
   return {};
+}
+
+// The share of light that is left of a ray which ends on something inside an absorbing solid. One
+// that has no other side behind it is a mere sheet.
+Vec3f Tracer::leftInside(const Ray& ray, const Surface& surface) const {
+  if (!ray.solid || surface.hit.instance == ray.solid) return Vec3f(1);
+  const Vec3f& P = surface.context.position;
+  const auto behind =
+      Scene::nearestOf(*ray.solid, P - ray.direction * surface.offset, ray.direction);
+  if (!behind) return Vec3f(1);
+  Surface other;
+  describe(other, ray, *behind);
+  if (other.context.frontSide) return Vec3f(1);
+  const Vec3f lost = ray.absorption * length(P - ray.origin);
+  return {std::exp(-lost.x), std::exp(-lost.y), std::exp(-lost.z)};
+}
+
+// Notes what solid the ray is in after it has gone through a surface.
+void Tracer::goThrough(Ray& ray, const Surface& surface) {
+  const ShadingContext& c = surface.context;
+  if (c.frontSide && c.exitAbsorption != Vec3f()) {
+    ray.solid = surface.hit.instance;
+    ray.absorption = c.exitAbsorption;
+  } else if (!c.frontSide && ray.solid == surface.hit.instance) {
+    ray.solid = nullptr;
+  }
 }
 
 // The colour of the first layer from this one on that doesn't let the ray pass.
@@ -213,6 +248,8 @@ const Shader& Tracer::prepare(Surface& surface, std::size_t layer) {
   c.transmission = {};
   c.sampleValue = {};
   c.sampleKind = kNoLobe;
+  c.exitAbsorption = {};
+  c.catchesShadows = false;
   c.cutoutPassThrough = false;
   const Shader& shader = *surface.hit.instance->entity->materials[layer].get();
   for (const Shader::Varying& varying : shader.varyings()) {
@@ -317,11 +354,15 @@ Vec3f Tracer::traceAnisotropicReflection(const Vec3f& origin, const Vec3f& direc
 
 Vec4f Tracer::traceRefraction(const Vec3f& origin, const Vec3f& direction, float roughness,
                               float importance) {
+  const bool isLayer = m_surface->layer + 1 < m_surface->layers;  // lies flat on the next one
+  if (isLayer)
+    return traceBehind(m_surface->context.position, m_surface->context.rayDirection, importance);
   Ray ray = next(kContinued, origin, direction, importance);
   if (roughness > 0) {
     const Frame frame(ray.direction);
     lean(ray, frame.T, frame.B, roughness, roughness, 0.5f);
   }
+  if (dot(ray.direction, m_surface->context.geometricNormal) < 0) goThrough(ray, *m_surface);
   return follow(ray);
 }
 
@@ -413,7 +454,8 @@ Vec3f Tracer::transmissionAlong(const Vec3f& origin, const Vec3f& direction, flo
   Ray ray = *m_surface->ray;
   ray.origin = origin;
   ray.direction = direction;
-  ray.kind = kShadow;
+  const bool isToLight = visibility == Entity::kToShadow;
+  ray.kind = isToLight || m_surface->context.catchesShadows ? kShadow : kOcclusion;
   ray.cameraPath = false;
   for (int passed = 0; passed < kMostPassed; ++passed) {
     const auto hit = m_scene.nearest(ray.origin, direction, distance, visibility);

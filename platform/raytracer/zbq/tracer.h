@@ -69,6 +69,8 @@ class Tracer final : public ShadingServices {
     unsigned visibility = Entity::kToCamera;
     float medium = 1;  // index of refraction around it
     float spread = 0;  // the part of the sphere, in steradians, that a scattered ray stands for
+    const Instance* solid = nullptr;  // an absorbing one that it went into
+    Vec3f absorption;                 // of that, for each unit of length
   };
 
   // A hit with the record that shaders get. Its shader is that of one layer of the entity.
@@ -110,11 +112,15 @@ class Tracer final : public ShadingServices {
     bool straight = true;  // nothing was scattered
   };
 
+  static float beforePlaceOf(const Surface& surface);
   Vec4f follow(Ray ray);
   std::optional<Vec4f> shade(Surface& surface, std::size_t layer);
   Vec4f surroundings(const Ray& ray);
   Vec3f transmissionAlong(const Vec3f& origin, const Vec3f& direction, float distance,
                           unsigned visibility);
+
+  Vec3f leftInside(const Ray& ray, const Surface& surface) const;
+  static void goThrough(Ray& ray, const Surface& surface);
 
   void describe(ShadingContext& context, const Ray& ray) const;
   void describe(Surface& surface, const Ray& ray, const Hit& hit) const;

@@ -112,6 +112,29 @@ TEST(Tracer, AHiddenSideStillThrowsItsShadow) {
   }
 }
 
+// As a shell with one colour for each side, or with its faces there twice.
+TEST(Tracer, OfSheetsInOnePlaceEachIsSeenFromItsSide) {
+  const Vec3f colors[] = {{1, 0, 0}, {0, 1, 0}};
+  for (const int first : {0, 1}) {
+    TestScene s;
+    for (const int i : {first, 1 - first}) {
+      ShaderHandle color = s.shader("Veil");
+      Edit(color)->setUniform1f("clear", 0);
+      Edit(color)->setUniform3f("color", colors[i]);
+      const float up = i == 0 ? 1 : -1;
+      EntityHandle sheet =
+          s.add(square(1), {color}, {{1, 0, 0, 0, 0, up, 0, 0, 0, 0, up, 0, 0.1f, 0.2f, 0.3f, 1}});
+      Entity::Data data = sheet->data();
+      data.sides = Entity::kOuterSide;
+      Edit(sheet)->set(data);
+    }
+    for (const int i : {0, 1})
+      for (const Vec4f& c :
+           s.render(fromEye({1, -2, i == 0 ? 3.f : -3.f}, {0.1f, 0.2f, 0.3f}, 0.1f, 16, 16), 4))
+        ASSERT_EQ(c.rgb(), colors[i]);
+  }
+}
+
 // The triangles of a ball must not throw shadows on the ball itself.
 TEST(Tracer, SmoothSurfacesHaveNoSteps) {
   TestScene s;
@@ -196,6 +219,11 @@ TEST(Tracer, LayersShowThroughEachOther) {
   EXPECT_NEAR(color.x, 0.75f, 1e-5f);
   EXPECT_NEAR(color.y, 0.25f, 1e-5f);
   EXPECT_NEAR(color.z, 1.25f, 1e-5f);
+
+  // A layer of glass lies on the next one, and bends nothing around it.
+  Edit(white)->setUniform1f("clear", 0);
+  s.add(square(1), {s.shader("ClearGlass"), white}, moved(0, 0, 1));
+  EXPECT_NEAR(mean(s.render(fromAbove(1, 0.01f), 1)).x, 0.9f, 1e-5f);
 }
 
 TEST(Tracer, IndirectLightSeesTheLayerBelowAHole) {

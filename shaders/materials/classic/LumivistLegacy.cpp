@@ -177,6 +177,7 @@ struct LumivistLegacy final
   Vec3f lookupTransparency(const ShadingContext& context) const;
   Mask mask(const ShadingContext& context) const;
   Vec3f bumpedNormal(const ShadingContext& context, const Vec3f& normal, bool turned) const;
+  Vec3f solidAbsorption() const;
   Vec3f absorbanceTransmission(float distance) const;
   Vec3f reflectivity(float cosine) const;
   Vec3f outerNormal(const ShadingContext& context) const;
@@ -357,6 +358,13 @@ Vec3f LumivistLegacy::bumpedNormal(const ShadingContext& context, const Vec3f& n
   return normalize(dx * T + dy * B + dz * normal);
 }
 
+Vec3f LumivistLegacy::solidAbsorption() const {
+  constexpr float kNothingPasses = 1e9f;
+  const auto channel = [](float a) { return a == -1 ? kNothingPasses : max(a, 0); };
+  if (simulatedThickness > 0) return {};
+  return {channel(absorbanceRGB.x), channel(absorbanceRGB.y), channel(absorbanceRGB.z)};
+}
+
 Vec3f LumivistLegacy::absorbanceTransmission(float distance) const {
   const auto channel = [&](float a) { return a == -1 ? 0 : std::exp(-distance * max(a, 0)); };
   return {channel(absorbanceRGB.x), channel(absorbanceRGB.y), channel(absorbanceRGB.z)};
@@ -527,6 +535,7 @@ void LumivistLegacy::shade(ShadingServices& services, ShadingContext& context) c
     context.color = {open, open, open, 1};
     return;
   }
+  context.exitAbsorption = solidAbsorption();
   Vec3f color = shadeLayers(services, context, layers);
   const Vec3f& cut = layers.cut;
   if (cut != Vec3f()) {

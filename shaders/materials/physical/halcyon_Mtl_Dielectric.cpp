@@ -68,6 +68,7 @@ struct halcyon_Mtl_Dielectric final
   float dielectricFresnel(float cosine) const {
     return clampUnit(schlickGeneral(cosine, 5, u_reflectance, 1));
   }
+  Vec3f absorption(const ShadingContext& context) const;
   Vec3f absorptionTransmittance(const ShadingContext& context) const;
   SurfaceLight shadeDielectricLighting(ShadingServices& services,
                                        const ShadingContext& context) const;
@@ -75,11 +76,15 @@ struct halcyon_Mtl_Dielectric final
 
 namespace {
 
-// What is left of light over a distance, for decades per unit of length. Negative coefficients
-// would make light grow.
-Vec3f absorb(const Vec3f& decades, float distance) {
-  const auto channel = [&](float k) { return std::exp(-2.3025851f * max(k, 0) * distance); };
-  return {channel(decades.x), channel(decades.y), channel(decades.z)};
+// From decades to powers of e. Negative coefficients would make light grow.
+Vec3f absorptionOf(const Vec3f& decades) {
+  return 2.3025851f * Vec3f(max(decades.x, 0), max(decades.y, 0), max(decades.z, 0));
+}
+
+// What is left of light over a distance.
+Vec3f absorb(const Vec3f& absorption, float distance) {
+  const auto channel = [&](float k) { return std::exp(-k * distance); };
+  return {channel(absorption.x), channel(absorption.y), channel(absorption.z)};
 }
 
 }  // namespace
@@ -108,9 +113,8 @@ float halcyon_Mtl_Dielectric::dielectricRoughness(const ShadingContext& context)
   return sampleTextureUV(u_roughMap, uv(context), u_roughTransform).x * u_roughAmount;
 }
 
-// Over the way that the ray took inside the material.
-Vec3f halcyon_Mtl_Dielectric::absorptionTransmittance(const ShadingContext& context) const {
-  if (!u_falloffEnable) return Vec3f(1);
+Vec3f halcyon_Mtl_Dielectric::absorption(const ShadingContext& context) const {
+  if (!u_falloffEnable) return {};
   Vec3f decades = u_absorptionCoef;
   if (u_transmittanceMapEnable) {
     const Vec4f texel = sampleTextureUV(u_transmittanceMap, uv(context), u_transmittanceTransform);
@@ -120,10 +124,16 @@ Vec3f halcyon_Mtl_Dielectric::absorptionTransmittance(const ShadingContext& cont
     decades = {channel(texel.x, decades.x), channel(texel.y, decades.y),
                channel(texel.z, decades.z)};
   }
-  return absorb(decades, length(context.position - context.rayOrigin));
+  return absorptionOf(decades);
+}
+
+// Over the way that the ray took inside the material.
+Vec3f halcyon_Mtl_Dielectric::absorptionTransmittance(const ShadingContext& context) const {
+  return absorb(absorption(context), length(context.position - context.rayOrigin));
 }
 
 void halcyon_Mtl_Dielectric::shade(ShadingServices& services, ShadingContext& context) const {
+  context.exitAbsorption = absorption(context);
   shadeMasked(services, context, Hit(context, *this), masking, occlusion, tint,
               [&] { return shadeDielectricLighting(services, context); });
 }
@@ -173,7 +183,8 @@ void halcyon_Mtl_Dielectric::transmission(ShadingServices&, ShadingContext& cont
   const float fresnel = dielectricFresnel(-dot(context.rayDirection, context.shadingNormal));
   context.transmission = (1 - fresnel) * u_refractColor;
   if (!context.frontSide)
-    context.transmission *= absorb(u_absorptionCoef, length(context.position - context.rayOrigin));
+    context.transmission *=
+        absorb(absorptionOf(u_absorptionCoef), length(context.position - context.rayOrigin));
   context.transmission = masking.openUp(context.transmission, context, uv(context));
 }
 

@@ -255,6 +255,21 @@ TEST_F(Mirror, ALevelWithoutDataIsAskedForOnceAndShownWhenItComes) {
   EXPECT_EQ(count(frame(), kRed), 32 * 32);
 }
 
+TEST_F(Mirror, AShapeThatIsTakenAwayIsNoLongerDrawn) {
+  const Ref<MeshGeometry> mesh = makeSquare(1);
+  mesh->setMaterial(paint(u"1 0 0 1"));
+  root->insertChild(mesh);
+  const Ref<LodGroup> group = makeLevels(1);
+  root->insertChild(group);
+  EXPECT_GT(count(settled(), kRed), 0);
+  for (const Ref<MeshGeometry>& each :
+       {mesh, Ref<MeshGeometry>(dynamic_cast<MeshGeometry*>(group->getChild(0).get()))}) {
+    each->setGeometryData(nullptr);
+    each->requestRecompile();
+  }
+  EXPECT_EQ(count(settled(), kRed), 0);
+}
+
 TEST_F(Mirror, ALevelWhoseLoadFailsForANewNodeComesBackWithItsData) {
   struct Loader : krSupport::GeometryDataLoader {
     bool loadGeometry(Ref<krSupport::GeometryData> data) override {

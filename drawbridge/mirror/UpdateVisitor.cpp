@@ -6,7 +6,6 @@
 #include "drawbridge/nodes/MeshNode.h"
 #include "drawbridge/nodes/RPCNode.h"
 #include "qvr/Convert.h"
-#include "qvr/Globals.h"
 #include "qvr/WorldWalk.h"
 #include "scene/geometry/CircleGeometry.h"
 #include "scene/geometry/ImageGeometry.h"
@@ -238,7 +237,11 @@ kr::Reference<SharedGeomList> UpdateVisitor::convertMeshGeometry(MeshGeometry& m
   static const LodGroup::TextureTransforms kNoTransforms;
   const auto converter = m_worlds.getGeometryConverter();
   const auto data = mesh.getGeometryData();
-  if (!converter || !data) return nullptr;
+  if (!converter) return nullptr;
+  if (!data) {  // it was taken away
+    mesh.setState(MeshGeometry::kCompiled);
+    return new SharedGeomList;
+  }
 
   LodGroup* group = m_state.getLodGroup();
   IString occlusion;
@@ -412,8 +415,6 @@ void UpdateVisitor::apply(krScene::ImageGeometry& image) {
     node->setFixedPixelSize(image.getIsFixedPixelSize());
     node->setOrientationConstraint(image.getOrientationConstraint());
   }
-  if (image.hasProperty(Node::kUnderlay) && m_state.isDirty(Node::kDirtyIsVisible))
-    krQVR::Globals::instance().setUseBackplate(m_state.isVisible());
   finishNode(image, bridge.get());
 }
 

@@ -90,6 +90,7 @@ class BrixtelProxy : public ParameterProxy {
   void setClearColor(const vec4<float>& color);  // alpha is ignored
   void setEnvironmentLight(const GroupRef& group);
   void setUseBackgroundGeometry(bool use);
+  void showBackplate(bool on);  // without it its light stays
   void updateBackplate(const vec2<float>& cameraScale, const vec2<float>& cameraOffset,
                        const vec2<float>& curtainOffset, const vec2<float>& renderSize,
                        const vec2<float>& viewportSize);
@@ -99,8 +100,9 @@ class BrixtelProxy : public ParameterProxy {
   bool getRTUsePrecalculatedAO() const { return m_usePrecalculatedOcclusion; }
   void drawMereShadow(bool on);
 
-  // The light of the surroundings is copied. The others are reported for each frame, one by one,
-  // and count from `updateExtraLights` on.
+  // The light of the surroundings is copied, so it is set again after each change; null gives white
+  // light from above, as at first. The others are reported for each frame, one by one, and count
+  // from `updateExtraLights` on.
   void setSceneLight(const kr::Reference<krScene::Light>& light);
   kr::Reference<krScene::Light> getSceneLight() const { return m_sceneLight; }
   void clearLights() { setDirty(kDirtySceneLight, true); }  // the scene light is read again
@@ -150,6 +152,7 @@ class BrixtelProxy : public ParameterProxy {
   const RenderSettings& settings() const;
   RenderSettings& changeSettings();
   krEnvironment& environment() const;
+  AShader* shownBackground() const;
   int deviceStamp() const { return getDevice() ? getDevice()->UpdateStamp() : 0; }
   void createOptions();
 

@@ -33,13 +33,22 @@ void BrixtelProxy::setUseBackgroundGeometry(bool use) {
     std::puts(use ? "Geometry Dome is being used." : "No Geometry Dome in the scene.");
 }
 
+AShader* BrixtelProxy::shownBackground() const {
+  if (!getBXTFragment()) return nullptr;
+  const InParameter* const input = getBXTFragment()->Input(ABrixtelFragment::PARAM_BACKGROUND());
+  const auto* const background = dynamic_cast<ARefCountedEnvironment*>(input->AsObject());
+  return background ? background->Environment() : nullptr;
+}
+
+void BrixtelProxy::showBackplate(bool on) {
+  AShader* const shader = shownBackground();
+  if (shader && setShaderParameterIfChanged<bool>(shader, u"is_shown", on)) shader->update();
+}
+
 void BrixtelProxy::updateBackplate(const vec2<float>& cameraScale, const vec2<float>& cameraOffset,
                                    const vec2<float>& curtainOffset, const vec2<float>& renderSize,
                                    const vec2<float>& viewportSize) {
-  if (!getBXTFragment()) return;
-  const InParameter* const input = getFragment()->Input(ABrixtelFragment::PARAM_BACKGROUND());
-  const auto* const background = dynamic_cast<ARefCountedEnvironment*>(input->AsObject());
-  AShader* const shader = background ? background->Environment() : nullptr;
+  AShader* const shader = shownBackground();
   if (!shader) return;
   const std::pair<const char16_t*, vec2<float>> values[] = {{u"camera_scale", cameraScale},
                                                             {u"camera_offset", cameraOffset},

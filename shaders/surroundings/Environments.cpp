@@ -54,8 +54,8 @@ struct halcyon_Env_Backplate final : Environment<halcyon_Env_Backplate> {
 
  private:
   enum Mode { kFlatColor, kEnvironmentImage, kFittedImage, kCube, kLatLong };
-  Vec3f backplateColor(const ShadingContext& context) const;
-  Vec3f backplateImageColor(Vec2f raster) const;
+  Vec4f backplateColor(const ShadingContext& context) const;
+  Vec4f backplateImageColor(Vec2f raster) const;
   Vec3f backplateDirection(Vec2f raster) const;
 };
 
@@ -100,13 +100,17 @@ void halcyon_Env_Backplate::shade(ShadingServices&, ShadingContext& context) con
     color = latLongTexel(environmentSourceImage, context.rayDirection * globalIBLMatrix) *
             globalIBLGainValue;
   } else if (context.rayKind == kCamera || context.rayKind == kContinued) {
-    if (backgroundMode != kFlatColor)
-      color = backplateColor(context) * globalIBLGainValue * backplateGainValue;
+    if (backgroundMode != kFlatColor) {
+      const Vec4f plate = backplateColor(context);
+      color = plate.rgb() * globalIBLGainValue * backplateGainValue;
+      alpha = plate.w;
+    }
   }
   context.color = {color, alpha};
 }
 
-Vec3f halcyon_Env_Backplate::backplateColor(const ShadingContext& context) const {
+// The picture is opaque, also before a clear background.
+Vec4f halcyon_Env_Backplate::backplateColor(const ShadingContext& context) const {
   Vec2f raster = context.raster;
   if (viewport_size.x > 0 && viewport_size.y > 0)
     raster = {raster.x * viewport_size.x / context.imageSize[0],
@@ -114,18 +118,19 @@ Vec3f halcyon_Env_Backplate::backplateColor(const ShadingContext& context) const
   if (backgroundMode == kFittedImage) return backplateImageColor(raster);
 
   const Vec3f direction = backplateDirection(raster);
-  if (backgroundMode == kEnvironmentImage) return latLongTexel(environmentSourceImage, direction);
-  if (backgroundMode == kLatLong) return latLongTexel(custom2DBackground, direction);
-  if (backgroundMode == kCube)
-    return lookupTexture(customCubeBackground, Vec3f(direction.x, direction.z, -direction.y)).rgb();
-  return {1, 1, 0};  // an unknown mode catches the eye
+  if (backgroundMode == kEnvironmentImage)
+    return {latLongTexel(environmentSourceImage, direction), 1};
+  if (backgroundMode == kLatLong) return {latLongTexel(custom2DBackground, direction), 1};
+  if (backgroundMode != kCube) return {1, 1, 0, 1};  // an unknown mode catches the eye
+  const Vec3f toward(direction.x, direction.z, -direction.y);
+  return {lookupTexture(customCubeBackground, toward).rgb(), 1};
 }
 
-Vec3f halcyon_Env_Backplate::backplateImageColor(Vec2f raster) const {
+Vec4f halcyon_Env_Backplate::backplateImageColor(Vec2f raster) const {
   const float height = render_size.y < 0 ? viewport_size.y : render_size.y;
   const Vec2f at = Vec2f(raster.x, height - raster.y) * uv_scale + uv_offset;
   const bool inside = at.x >= 0 && at.x <= 1 && at.y >= 0 && at.y <= 1;
-  return inside ? lookupTexture(custom2DBackground, at).rgb() : backgroundColor;
+  return inside ? Vec4f(lookupTexture(custom2DBackground, at).rgb(), 1) : Vec4f(backgroundColor, 0);
 }
 
 // The ray of a camera of the backplate's own.

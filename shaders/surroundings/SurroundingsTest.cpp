@@ -105,7 +105,7 @@ TEST(Environments, BackplatesFollowTheRaster) {
       .set("viewport_size", Vec2f(200, 100))
       .set("uv_scale", Vec2f(1 / 200.f, 1 / 100.f));
   plate.set("backgroundMode", 2);  // a flat picture, upright: the raster counts from the top
-  EXPECT_EQ(seen(plate, kCamera), Vec4f(0.75f, 0.75f, 0, 0));
+  EXPECT_EQ(seen(plate, kCamera), Vec4f(0.75f, 0.75f, 0, 1));
   plate.set("uv_offset", Vec2f(0.5f, 0));  // beyond its edge
   EXPECT_EQ(seen(plate, kCamera), Vec4f(0, 0.5f, 0.7f, 0));
 
@@ -115,7 +115,7 @@ TEST(Environments, BackplatesFollowTheRaster) {
   const Vec4f cube = seen(plate, kCamera);
   EXPECT_NEAR(length(cube.rgb() - Vec3f(direction.x, direction.z, -direction.y)), 0, 1e-6);
   plate.set("backgroundMode", 7);
-  EXPECT_EQ(seen(plate, kCamera), Vec4f(1, 1, 0, 0));
+  EXPECT_EQ(seen(plate, kCamera), Vec4f(1, 1, 0, 1));
 }
 
 TEST(ShadowPlane, ShowsOnlyShadows) {

@@ -33,6 +33,7 @@ void NativeRenderer::preRender() {
     if (isRayTraced()) m_lodStrategy->noteChange();
     m_interpreter->SetArgument(kGLodStrategy, static_cast<ALODStrategy*>(m_lodStrategy));
   }
+  if (isRayTraced()) krQVR::Globals::instance().setUseBackplate(hasBackplate());
   if (m_rayTracer) m_rayTracer->update();
   if (m_style) m_style->update();
   if (m_occlusion) m_occlusion->update();

@@ -113,6 +113,7 @@ void NativeRenderer::RenderBrixtelFrame(ATarget* target, AFragment* fragment,
     setInput(scene, kDrawTransparency, true);
     setInput(scene, kDrawAgents, kSceneAgentList);
   }
+  m_rayTracer->showBackplate(draws(kDrawBackplate));
   if (draws(kDrawBackplate)) placeTracedBackplate(*target);
 
   m_context->BackgroundColor(m_clearColor);

@@ -174,6 +174,57 @@ TEST_F(Snapshots, CutOutsLookOnTheirPageAsIfDrawnThere) {
       }
 }
 
+// The product mirrors the surroundings that belong to the photo, whether that is seen or not.
+TEST_F(Snapshots, TracedLayersHoldAPhotoOnlyWhereTheyAskForIt) {
+  const auto file = [&](const char16_t* name, const std::vector<std::uint8_t>& color) {
+    EXPECT_TRUE(krPicture::save(folder.path(name).asWChar(), {1, 1, false, true, color, {}}));
+    return folder.path(name);
+  };
+  const Ref material = new krSupport::ValueParameterGroup(u"photo", u"Background", u"material");
+  for (const auto& [name, value] :
+       {std::pair(u"backplateTexture", file(u"photo.png", {0, 0, 255, 255})),
+        {u"sourceImage", file(u"sky.png", {0, 255, 0, 255})},
+        {u"RayTracingMaterialHint", IString(u"BackplateMIC")}})
+    material->createParameter(name, krSupport::Parameter::kString, value);
+  material->forceParameterAffineMatrix(u"backplateUVMatrix",
+                                       krLinear::AffineMatrix().scale(1 / 160.0, 1 / 120.0, 1));
+  const Ref photo = new krScene::ImageGeometry;
+  photo->setProperty(krScene::Node::kUnderlay, true);
+  photo->setMatrix(krLinear::AffineMatrix().scale(80, 60, 1) * shift(80, 60));
+  photo->setMaterial(material);
+  const Ref<krScene::Node> mirror = square(u"0 0 0", 2, 2, 4, 1, u"TPF");
+  mirror->getBaseMaterial()->createParameter(u"reflectSource", krSupport::Parameter::kString,
+                                             u"value");
+  root->insertChild(mirror);
+  viewer.setBackplateRoot(krScene::test::groupOf({photo}).get());
+  viewer.setEnableRT(true);
+  viewer.getSnapperBrixtelProxy()->setRTRefineImageMethod(krQVR::Refinement::kByLevels);
+  viewer.getSnapperBrixtelProxy()->setRTRefineImageLevels(2);
+  SnapperSettings settings;
+  settings.setBackgroundColor(1, 1, 1, 0);
+  snapper->setSettings(settings);
+
+  using enum NativeRenderer::DrawElement;
+  const struct {
+    int elements;
+    bool hasPhoto, hasProduct;
+  } layers[] = {{kDrawScene | kDrawEnvironment, false, true},
+                {kDrawBackplate, true, false},
+                {kDrawScene | kDrawEnvironment | kDrawBackplate, true, true}};
+  for (const auto& layer : layers) {
+    SCOPED_TRACE(layer.elements);
+    snapper->createTileSets(160, 120, 1, kLowDynamicRange);
+    ASSERT_TRUE(snapper->snap(160, 120, layer.elements, kColorAndAlphaMask, 0, false));
+    const Picture picture = copied(160, 120);
+    EXPECT_EQ(picture.at(150, 110), layer.hasPhoto ? kBlue : kBlack);
+    EXPECT_EQ(picture.bytes[4 * 159 + 3], layer.hasPhoto ? 255 : 0);
+    EXPECT_EQ(picture.at(40, 40), layer.hasProduct ? kGreen : kBlue);
+  }
+  viewer.setBackplateRoot(nullptr);
+  ASSERT_TRUE(snap(160, 120));
+  EXPECT_EQ(copied(160, 120).bytes[4 * 159 + 3], 0);
+}
+
 // From a window of 160 x 120 that shows 16 x 12.
 TEST_F(Snapshots, OfAnotherShapeKeepLabelsAtTheirPartsAndPartsInTheirPhoto) {
   const auto label = square(u"1 0 1", 80, 80, 10);  // at the upper right corner of the green square

@@ -27,11 +27,12 @@ constexpr UniformRow kRows[] = {
 BackplateMIC::BackplateMIC() : HalcyonExtension(true), m_plain(this, kRows) {}
 
 void BackplateMIC::updateUniforms(UniformWriter& shader) {
-  int mode = *m_mode;
+  int mode = *m_isShown ? *m_mode : kPlainColor;
   if (mode == kFlatImage || mode == kCubeImage || mode == kLatLongImage) {
     const char* const uniform = mode == kCubeImage ? "customCubeBackground" : "custom2DBackground";
-    const int wrapV = mode == kLatLongImage ? TextureSettings::kEdge : TextureSettings::kRepeat;
-    if (!shader.setTexture(uniform, m_plate, {.wrapV = wrapV})) mode = kPlainColor;
+    const int around = mode == kLatLongImage ? TextureSettings::kRepeat : TextureSettings::kEdge;
+    if (!shader.setTexture(uniform, m_plate, {.wrapU = around, .wrapV = TextureSettings::kEdge}))
+      mode = kPlainColor;
   }
   const bool hasPanorama =
       shader.setTexture("environmentSourceImage", m_panorama, {.isPanorama = true});

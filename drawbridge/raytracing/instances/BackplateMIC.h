@@ -33,6 +33,7 @@ class BackplateMIC : public HalcyonExtension<BaseBackplateMIC, true> {
 
   UniformTable m_plain;
   Named<int> m_mode{this, "backgroundMode", kPlainColor};  // the plain colour without its picture
+  Named<bool> m_isShown{this, "is_shown", true};
   NamedTexture m_plate{this, "background_texture"}, m_panorama{this, "sourceImage"};
   Named<Vec2f> m_quadScale{this, "quad_scale", {1, 1}}, m_quadOffset{this, "quad_offset", {}};
   Named<Vec2f> m_cameraScale{this, "camera_scale", {1, 1}};

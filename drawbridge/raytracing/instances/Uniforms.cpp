@@ -18,7 +18,9 @@ struct Setter {
 };
 
 int wrapOf(TextureRepeat repeat) {
-  return repeat == TextureRepeat::kRepeat ? TextureSettings::kRepeat : TextureSettings::kBorder;
+  return repeat == TextureRepeat::kRepeat ? TextureSettings::kRepeat
+         : repeat == TextureRepeat::kEdge ? TextureSettings::kEdge
+                                          : TextureSettings::kBorder;
 }
 
 }  // namespace

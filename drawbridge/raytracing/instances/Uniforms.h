@@ -27,7 +27,7 @@ using zbq::Vec3f;
 using zbq::Vec4f;
 
 enum class ColorSource : int { kNone, kColor, kTexture, kAlpha };
-enum class TextureRepeat : int { kRepeat, kClamp };
+enum class TextureRepeat : int { kRepeat, kClamp, kEdge };  // clamped it ends, else its rim goes on
 enum class ReflectSource : int { kNone, kValue, kFresnel };
 
 inline bool isTextured(ColorSource source) {

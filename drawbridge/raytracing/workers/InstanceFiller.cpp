@@ -89,8 +89,11 @@ void InstanceFiller::fillChannel(int channel, unsigned flags, const Vec3f& usual
 
 void InstanceFiller::fillPlacement(int channel, bool withInverse) {
   const IString& name = getChannelName(channel);
+  const auto clamps = [&](const IString& setting) { return textOf(values, setting) == u"Clamp"; };
   const auto repeat = [&](const char16_t* axis) {
-    return textOf(values, name + axis) == u"Clamp" ? TextureRepeat::kClamp : TextureRepeat::kRepeat;
+    return clamps(name + axis)   ? TextureRepeat::kClamp
+           : clamps(u"wrapMode") ? TextureRepeat::kEdge
+                                 : TextureRepeat::kRepeat;
   };
   const Mat4f projection = groupValueOr(values, name + u"ProjMatrixMod", Mat4f());
   fillTexture(name + u"_texture", name + u"Texture");

@@ -155,6 +155,8 @@ TEST_F(Traced, ColoursAndPicturesAreThoseOfRealTime) {
       {"sheared", {{u"diffuseUVMatrix", u"1 0 0 0.5 1 0 0 0 1 0 0 0"}}},
       {"clamped",
        {{u"diffuseUVMatrix", u"1 0 0 0 1 0 0 0 1 0.5 0 0"}, {u"diffuseRepeatU", u"Clamp"}}},
+      {"held at its edges",
+       {{u"diffuseUVMatrix", u"1 0 0 0 1 0 0 0 1 0.5 0 0"}, {u"wrapMode", u"Clamp"}}},
       {"planar", {{u"diffuseProjection", u"planar"}}},
       {"triplanar", {{u"diffuseProjection", u"triplanar"}}},
       {"cylinder",

@@ -73,8 +73,12 @@ bool BrixtelProxy::update() {
   updateBackplateMICParameters(pending);
   if (takeDirty(kDirtyOcclusionSource)) updateMICSettings(pending);
   updateBackground(pending);
-  if (takeDirty(kDirtySceneLight) && m_sceneLight)
-    m_lights.setSceneLight(*m_sceneLight, deviceStamp());
+  if (takeDirty(kDirtySceneLight)) {
+    if (m_sceneLight)
+      m_lights.setSceneLight(*m_sceneLight, deviceStamp());
+    else
+      m_lights.resetSceneLight();
+  }
   updateMICs(pending);
 
   if (ABrixtelFragment* const fragment = getBXTFragment()) {

@@ -142,6 +142,16 @@ TEST_F(Tracing, LightsReachTheSurroundings) {
   const Pixel last = report();
   EXPECT_GT(last.red, 30);
   EXPECT_EQ(last.green + last.blue, 0);
+
+  const int whiteAsAtFirst = [&] {
+    const auto other = makeProxy();
+    other->enable(true);
+    run(*other);
+    return pixelAt(*target, kSize / 2, kSize / 2).green;
+  }();
+  proxy->setSceneLight(nullptr);
+  EXPECT_GT(whiteAsAtFirst, 30);
+  EXPECT_EQ(traced().green, whiteAsAtFirst);
 }
 
 TEST_F(Tracing, TheEnvironmentIsSeenAndMirrored) {
@@ -163,9 +173,12 @@ TEST_F(Tracing, TheEnvironmentIsSeenAndMirrored) {
   proxy->copyState(first);
   EXPECT_EQ(traced(), brighter);
   EXPECT_EQ(traced(0).green, 255);
-  proxy->setEnvironmentLight(group({{u"sourceImage", Parameter::kFile, u""}}));
-  EXPECT_NE(traced(), brighter);
-  EXPECT_NE(traced().red, plain);
+  for (const GroupRef& none : {group({{u"sourceImage", Parameter::kFile, u""}}), GroupRef()}) {
+    proxy->setEnvironmentLight(group({{u"sourceImage", Parameter::kFile, file}}));
+    EXPECT_EQ(traced().red, plain);
+    proxy->setEnvironmentLight(none);
+    EXPECT_EQ(traced().red, 0);
+  }
 }
 
 TEST_F(Tracing, AViewportPausesAtItsLimitAndAlone) {

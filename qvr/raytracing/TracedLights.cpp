@@ -61,11 +61,19 @@ void transferParms(const Light& light, const LightAttributes& attributes, LightI
 
 }  // namespace
 
-TracedLights::TracedLights(RenderDevice* device)
-    : m_device(device),
-      m_sceneLight(new LightInstance(kDirectionalLightKind, false)),
-      m_scheme(new GraphicScheme) {
+TracedLights::TracedLights(RenderDevice* device) : m_device(device), m_scheme(new GraphicScheme) {
+  resetSceneLight();
+}
+
+void TracedLights::resetSceneLight() {
+  m_sceneLight = new LightInstance(kDirectionalLightKind, false);
+  fillScheme();
+}
+
+void TracedLights::fillScheme() {
+  m_scheme->RemoveAll();
   m_scheme->AddInstance(m_sceneLight);
+  for (const auto& [key, instance] : m_inScheme) m_scheme->AddInstance(instance);
 }
 
 void TracedLights::setSceneLight(const Light& light, int stamp) {
@@ -101,9 +109,7 @@ LightInstance* TracedLights::makeInstance(Light::LightType type) const {
 void TracedLights::updateExtraLights() {
   if (m_reported != m_inScheme) {
     m_inScheme = m_reported;
-    m_scheme->RemoveAll();
-    m_scheme->AddInstance(m_sceneLight);
-    for (const auto& [key, instance] : m_inScheme) m_scheme->AddInstance(instance);
+    fillScheme();
   }
   m_reported.clear();
 }

@@ -17,6 +17,7 @@ class TracedLights {
 
   // `stamp` is the graphics device's.
   void setSceneLight(const krScene::Light& light, int stamp);
+  void resetSceneLight();  // to white light from above, as at first
   // Other kinds of light are ignored; a hidden one is refreshed, but stays out of the scheme.
   void setExtraLight(const krScene::Light& light, int stamp);
   // The scheme gets the lights that were reported since the last call.
@@ -32,6 +33,7 @@ class TracedLights {
   using Instances = std::map<Key, AutoPtr<LightInstance>>;
 
   LightInstance* makeInstance(krScene::Light::LightType type) const;
+  void fillScheme();
 
   RenderDevice* m_device;
   AutoPtr<LightInstance> m_sceneLight;

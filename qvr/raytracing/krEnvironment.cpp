@@ -47,9 +47,9 @@ bool krEnvironment::updateHandle() {
 }
 
 void krEnvironment::setEnvironmentLight(const GroupRef& group) {
-  if (!group) return;
-  setShaderParameterFromGroup(this, u"global_ibl_matrix", group, u"globalIBLMatrix", zbq::Mat3f());
-  applyIBLChannel(group, u"reflect");
+  const GroupRef values = group ? group : new krSupport::ValueParameterGroup(u"", u"", u"");
+  setShaderParameterFromGroup(this, u"global_ibl_matrix", values, u"globalIBLMatrix", zbq::Mat3f());
+  applyIBLChannel(values, u"reflect");
 }
 
 // The channel's own gain only chooses the mode; the shader multiplies by the global one.

@@ -32,7 +32,7 @@ class krEnvironment : public ShaderInterface::AEnvironment {
   KR_VALUE_ACCESSORS(zbq::Mat3f, global_ibl_matrix)
   KR_VALUE_ACCESSORS(bool, use_background_geometry)
 
-  // Reads the picture and its settings from the group of an environment; null does nothing.
+  // Reads the picture and its settings from the group of an environment; null takes them away.
   void setEnvironmentLight(const GroupRef& group);
   void applyEnvironmentLight();
   bool hasPictureChanged() const;  // its file was written since the light was applied

@@ -16,6 +16,7 @@ namespace krScene {
 //   light->setUniqueId(Node::generateUniqueId(u"light"));
 //   linkLightToNode(*light, *node);
 //
+//   sun->setProperty(Node::kEnvironment, true);  // else it throws no drawn shadow
 //   sun->attributes()->setName(sun->getUniqueId());
 //   node->getAppearance()->setLighting(sun->attributes());
 //

@@ -24,7 +24,7 @@ class ShadowCaster : public kr::Thing,
     kShadowTypePCF,       // percentage-closer filtering
     kShadowTypeCascaded,  // only for directional lights
     kShadowTypeExpVariance,
-    kShadowTypeELGS,  // only for a light of the environment
+    kShadowTypeELGS,  // only for a light of the environment; falls from that light's position
   };
 
   enum DirtyFlag {

@@ -80,6 +80,7 @@ class Snapper : public kr::Thing {
 
   // Draws a sum of NativeRenderer::DrawElement into a layer; `drawing` tells that the caller is
   // inside a frame. False when it is cancelled or fails. A tile that fails drops all layers.
+  // Traced, a layer of the surroundings alone holds no shadows, as nothing is there to throw them.
   bool snap(int width, int height, int drawElements, ColorMask mask, int layer, bool drawing);
 
   // The layer snapped last, four channels a pixel in the device's order, the top row first unless

@@ -180,7 +180,8 @@ class Viewer : public Display, public krInput::EventQueueClient {
   void setSelectionDrawMode(DrawMode mode);
   DrawMode getSelectionDrawMode() const;
   bool setShadingMode(ShadingMode) override { return false; }
-  // Which of the two is drawn, for layers of a snapshot; both or neither draw all.
+  // Which of the two is drawn, for layers of a snapshot; both or neither draw all. It counts for
+  // the way of drawing that is on, so it comes after setEnableRT.
   void setGroundDrawMode(bool ground, bool shadow);
   // On at first: parts that look alike are merged. Two versions of a part in one place, one of them
   // clear, are then speckled.

@@ -48,14 +48,15 @@ namespace krDrawBridge {
 //
 // A label is such a material as a layer (Appearance::insertLayerMaterial). It covers the part where
 // "decalTexture" is opaque if "decalSource" is "alpha", and where it is bright if that is
-// "texture". "decalProjection", "decalProjMatrix", "decalRepeatU" and "decalRepeatV" lay it as
-// above, but it is left out where the matrix gives a height below -1 or above 1. On clear glass it
-// is drawn in the glass's turn, maybe behind what the glass holds, so there a label wants a surface
-// of its own.
+// "texture": such a picture must be grey. "decalProjection", "decalProjMatrix", "decalRepeatU" and
+// "decalRepeatV" lay it as above, but it is left out where the matrix gives a height below -1 or
+// above 1. On clear glass it is drawn in the glass's turn, maybe behind what the glass holds, so
+// there a label wants a surface of its own.
 //
 // A type that begins with "Unlit" shows the same values without light. In real time, occlusion that
 // was baked for the part still darkens it, unless the type holds "_AS": "Unlit_AS" shows the very
-// colours of a scale, such as that of a measured distance.
+// colours of a scale, such as that of a measured distance. Its texture needs "minFilter" =
+// "Linear", or neighbours in the scale are mixed where it changes quickly.
 //
 // A type that holds "NcrMaterial" is a material asset (NacreneParameterGroup), and "X-Rite" is
 // measured paint. A material of any other type shows its normals, and an error is reported.

@@ -19,7 +19,7 @@ using krLinear::Point, krLinear::Range1d;
 
 // Parameters of the curve that differ by less mean one place. The kernel's refined hits are better.
 double sameParameter(const Range1d& domain) {
-  constexpr double kUsual = 1e-5;
+  constexpr double kUsual = 1e-7;
   return kUsual * std::min(domain.size(), 1.0);
 }
 

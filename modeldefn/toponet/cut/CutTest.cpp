@@ -312,6 +312,8 @@ TEST(IntersectSurface, InMetresATighterToleranceTellsTheSidesOfASheetApart) {
   Face newFace;
   EdgeChain first, second;
   EXPECT_TRUE(SplitFace(metres, strip)(narrow, 0, 3, newFace, first, second));
+  IntersectSurface(strip, metres).intersect({{3e-5, 0, 0}, Normal::xAxis});  // near the corners
+  EXPECT_EQ(strip.numFaces(), 3);
 }
 
 TEST(IntersectSurface, CutsAPipeWhoseSeamIsSlightlyOpen) {

@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <array>
+#include <numeric>
 #include <utility>
 #include <vector>
 
@@ -60,9 +61,40 @@ class TriangleFinder {
   std::vector<Entry> m_triangles;
 };
 
+// Which triangles hang together, and which of them have to be turned over then.
+class Windings {
+ public:
+  explicit Windings(int n) : m_next(n), m_isTurned(n) {
+    std::iota(m_next.begin(), m_next.end(), 0);
+  }
+  // Two that pass a common edge the same way or not. False if they can't be wound alike any more.
+  bool join(int t, int u, bool runAlike) {
+    const bool isTurned = (findFirst(t) != findFirst(u)) != runAlike;
+    if (t == u) return !isTurned;
+    m_next[t] = u;
+    m_isTurned[t] = isTurned;
+    return true;
+  }
+
+ private:
+  bool findFirst(int& t) {  // returns whether t is turned against it
+    bool isTurned = false;
+    while (m_next[t] != t) {
+      m_isTurned[t] = m_isTurned[t] != m_isTurned[m_next[t]];
+      m_next[t] = m_next[m_next[t]];
+      isTurned = isTurned != m_isTurned[t];
+      t = m_next[t];
+    }
+    return isTurned;
+  }
+
+  std::vector<int> m_next;
+  std::vector<bool> m_isTurned;  // against the next one
+};
+
 // Two triangles that have an edge for themselves stay together, so that a body never gives up its
 // own neighbours for those of another one that lies at the same place. All others get vertices of
-// their own.
+// their own, and where a piece would have one side only it is cut open.
 CompactMesh takeApart(const CompactMesh& mesh) {
   const int n = mesh.getNumTriangles();
   CompactMesh loose;
@@ -77,6 +109,7 @@ CompactMesh takeApart(const CompactMesh& mesh) {
     while (vertices[i] != i) i = vertices[i] = vertices[vertices[i]];
     return i;
   };
+  Windings windings(n);
   Array<MeshLine> edges = triangleEdges(mesh);
   const Array<int> order = sortEdges(mesh.getNumVertices(), edges);
   for (int begin = 0, end; begin < order.size(); begin = end) {
@@ -84,6 +117,9 @@ CompactMesh takeApart(const CompactMesh& mesh) {
     for (end = begin; end < order.size() && sameEnds(edge, edges[order[end]]);) ++end;
     if (end - begin != 2) continue;
     const int t = order[begin] / 3, u = order[begin + 1] / 3;
+    const bool runAlike =
+        mesh.getTrianglesRaw()[order[begin]] == mesh.getTrianglesRaw()[order[begin + 1]];
+    if (!windings.join(t, u, runAlike)) continue;
     for (const int v : edge.vertices) {
       const int a = findFirst(3 * t + cornerOf(mesh.getTriangles()[t], v));
       const int b = findFirst(3 * u + cornerOf(mesh.getTriangles()[u], v));
@@ -94,31 +130,70 @@ CompactMesh takeApart(const CompactMesh& mesh) {
   return loose;
 }
 
-// Whether each triangle belongs to a piece of its own. One that lies back to back with another all
-// over, or with itself, is none but the other side of it, as in meshes to be seen from both sides.
-// A single triangle is a scrap.
-BitVector findOwnPieces(const CompactMesh& mesh, const TriangleFinder& finder,
-                        const CompactMesh& surface) {
+// How the triangles hang together over the edges that they share with others.
+class Pieces {
+ public:
+  explicit Pieces(const CompactMesh& surface) : m_surface(surface) {
+    meshTriAdjTris(surface, m_neighbours);
+    m_number = meshComponents(surface, m_neighbours, &m_pieceOf);
+  }
+  std::vector<bool> findOwn(const CompactMesh& mesh, const TriangleFinder& finder) const;
+  std::vector<bool> findTwisted() const;
+  int operator()(int triangle) const { return m_pieceOf[triangle]; }
+
+ private:
+  bool runAlike(int t, int u) const;
+
+  const CompactMesh& m_surface;
+  MeshTriAdjTris m_neighbours;
+  Array<int> m_pieceOf;
+  int m_number;
+};
+
+// All but those that lie back to back with another piece all over, or with themselves, as in meshes
+// to be seen from both sides: they are the other side of it. A single triangle is a scrap.
+std::vector<bool> Pieces::findOwn(const CompactMesh& mesh, const TriangleFinder& finder) const {
   constexpr int kUnknown = -2;
-  MeshTriAdjTris neighbours;
-  meshTriAdjTris(surface, neighbours);
-  Array<int> pieceOf;
-  const int numPieces = meshComponents(surface, neighbours, &pieceOf);
-  std::vector<int> backs(numPieces,
-                         kUnknown);  // behind all triangles, -1 if there is no such piece
-  std::vector<int> sizes(numPieces);
-  for (int t = 0; t < surface.getNumTriangles(); ++t) {
+  std::vector<int> backs(m_number, kUnknown);  // behind all triangles, -1 without such a piece
+  std::vector<int> sizes(m_number);
+  for (int t = 0; t < mesh.getNumTriangles(); ++t) {
     const int behind = finder.findBack(mesh.getTriangles()[t]);
-    const int back = behind < 0 ? -1 : pieceOf[behind];
-    int& known = backs[pieceOf[t]];
+    const int back = behind < 0 ? -1 : m_pieceOf[behind];
+    int& known = backs[m_pieceOf[t]];
     known = known == kUnknown || known == back ? back : -1;
-    ++sizes[pieceOf[t]];
+    ++sizes[m_pieceOf[t]];
   }
-  BitVector own(surface.getNumTriangles());
-  for (int t = 0; t < own.size(); ++t) {
-    if (backs[pieceOf[t]] < 0 && sizes[pieceOf[t]] > 1) own.setBit(t);
+  std::vector<bool> isOwn;
+  for (int piece = 0; piece < m_number; ++piece)
+    isOwn.push_back(backs[piece] < 0 && sizes[piece] > 1);
+  return isOwn;
+}
+
+// Whether both pass their common edge the same way.
+bool Pieces::runAlike(int t, int u) const {
+  const MeshTriangle &a = m_surface.getTriangles()[t], &b = m_surface.getTriangles()[u];
+  for (int i = 0; i < 3; ++i) {
+    if (findDirectedEdge(b, a[i], a[nextCorner(i)]) >= 0) return true;
   }
-  return own;
+  return false;
+}
+
+// Those that have one side only, and open ones that still have an edge of more than two triangles.
+std::vector<bool> Pieces::findTwisted() const {
+  std::vector<bool> isOneSided(m_number), isOpen(m_number), isCrowded(m_number);
+  Windings windings(m_surface.getNumTriangles());
+  for (int t = 0; t < m_surface.getNumTriangles(); ++t) {
+    for (int i = 0; i < m_neighbours.numTris(t); ++i) {
+      const int u = m_neighbours.triIndices(t)[i];
+      if (!windings.join(t, u, runAlike(t, u))) isOneSided[m_pieceOf[t]] = true;
+    }
+    if (m_neighbours.numTris(t) < 3) isOpen[m_pieceOf[t]] = true;
+    if (m_neighbours.numTris(t) > 3) isCrowded[m_pieceOf[t]] = true;
+  }
+  std::vector<bool> isTwisted;
+  for (int piece = 0; piece < m_number; ++piece)
+    isTwisted.push_back(isOneSided[piece] || (isOpen[piece] && isCrowded[piece]));
+  return isTwisted;
 }
 
 }  // namespace
@@ -132,7 +207,9 @@ bool meshSeparateBodies(CompactMesh& mesh) {
   }
   const CompactMesh loose = takeApart(mesh);
   const MeshPlaces places = MeshSeams(loose, MeshSeams::kSeamsAndCuts).join();
-  const BitVector own = findOwnPieces(mesh, finder, meshJoinPlaces(loose, places));
+  const CompactMesh surface = meshJoinPlaces(loose, places);
+  const Pieces pieces(surface);
+  const std::vector<bool> isOwn = pieces.findOwn(mesh, finder), isTwisted = pieces.findTwisted();
 
   struct Corner {
     int vertex, place;  // -1 where it belongs to no piece of its own
@@ -140,7 +217,8 @@ bool meshSeparateBodies(CompactMesh& mesh) {
   };
   std::vector<Corner> corners;
   for (int i = 0; i < loose.getNumVertices(); ++i) {
-    const int place = own.isBitSet(i / 3) ? places(loose.getTrianglesRaw()[i]) : -1;
+    const int vertex = loose.getTrianglesRaw()[i], piece = pieces(i / 3);
+    const int place = !isOwn[piece] ? -1 : isTwisted[piece] ? vertex : places(vertex);
     corners.push_back({mesh.getTrianglesRaw()[i], place, i});
   }
   std::ranges::sort(corners, {}, [](const Corner& c) { return std::pair(c.vertex, c.place); });

@@ -391,6 +391,24 @@ TEST(MeshRepair, OpensNoBodyToMendAnother) {
 }
 
 TEST(MeshRepair, KeepsAllThatMeetsAtAnEdge) {
+  CompactMesh panels;  // unit squares across an axis, from a corner on
+  for (const auto& [axis, corner] :
+       std::initializer_list<std::pair<int, krLinear::Vector>>{{2, {1, 1, 0}},
+                                                               {1, {1, 1, 0}},
+                                                               {0, {1, 1, 0}},
+                                                               {0, {0, 0, 1}},
+                                                               {0, {0, 1, 0}},
+                                                               {2, {0, 1, 0}},
+                                                               {2, {0, 1, 1}}}) {
+    const int v = panels.getNumVertices();
+    panels.resizeVertexArray(v + 4);
+    for (int i = 0; i < 4; ++i) {
+      krLinear::Vector p = corner;
+      p[(axis + 1) % 3] += i == 1 || i == 2, p[(axis + 2) % 3] += i > 1;
+      panels.getVertices()[v + i].set(p.x, p.y, p.z);
+    }
+    addTriangles(panels, {{{v, v + 1, v + 2}}, {{v, v + 2, v + 3}}});
+  }
   CompactMesh openBox = makeBoxes({{{2, 2, 2}, {0, 0, 0}}, {{2, 2, 2}, {2, 0, 0}}});
   openBox.resizeTriangleArray(23);
   const struct {
@@ -398,11 +416,7 @@ TEST(MeshRepair, KeepsAllThatMeetsAtAnEdge) {
     CompactMesh mesh;
   } cases[] = {
       {"three sheets", makeStrips({{{0, 0}, {1, 0}}, {{1, 0}, {2, 0}}, {{1, 0}, {1, 2}}})},
-      {"shelves", makeStrips({{{0, 0}, {1, 0}, {2, 0}},
-                              {{0, 1}, {1, 1}, {2, 1}},
-                              {{0, 0}, {0, 1}},
-                              {{1, 0}, {1, 1}},
-                              {{2, 0}, {2, 1}}})},
+      {"panels that could hang together with one side only", panels},
       {"two boxes, one of them open", openBox},
   };
   for (const auto& [name, input] : cases) {

@@ -12,7 +12,7 @@
 #include <numbers>
 #include <numeric>
 #include <optional>
-#include <random>
+#include <span>
 #include <vector>
 
 #include "geometry/mesh/connectivity/MeshAdjacency.h"
@@ -56,7 +56,7 @@ class Union {
   void findLines();
   bool leaveCrowdedSheets();
   bool turnInsideOut();
-  bool isCavity(const Piece& piece) const;
+  bool liesIn(const Piece& piece, std::span<const Piece> bodies) const;
 
   std::vector<int> split();
   void linkParts();
@@ -119,12 +119,10 @@ std::vector<double> Union::chooseShares() const {
   std::iota(order.begin(), order.end(), 0);
   std::ranges::stable_sort(order, std::greater<>(),
                            [&](int i) { return std::abs(m_pieces[i].volume); });
-  std::mt19937 random;
   std::vector<double> shares(m_pieces.size());
   for (std::size_t k = 0; k < order.size(); ++k) {
-    const bool isBody = m_pieces[order[k]].isBody;
-    shares[order[k]] =
-        isBody ? 0.5 + 0.5 * double(k + 1) / double(order.size()) : random() / 8589934592.0 - 0.25;
+    const double place = double(k + 1) / double(order.size());
+    shares[order[k]] = m_pieces[order[k]].isBody ? (1 + place) / 2 : place / 4;
   }
   return shares;
 }
@@ -160,28 +158,36 @@ bool Union::leaveCrowdedSheets() {
   return isAny;
 }
 
-// Of the bodies that are cut. Returns whether there were any.
+// Turns bodies that are cut and inside out, with all that lies in them, so that cavities stay such.
+// Returns whether there were any.
 bool Union::turnInsideOut() {
-  Array<int> turned;
-  for (const Piece& piece : m_pieces) {
-    if (!piece.isCut || !piece.isBody || piece.volume > 0 || isCavity(piece)) continue;
-    for (const int t : piece.triangles) turned.append(t);
+  std::vector<bool> isTurned(m_pieces.size());
+  for (std::size_t i = 0; i < m_pieces.size(); ++i) {
+    const Piece& piece = m_pieces[i];
+    if (!piece.isCut || !piece.isBody || piece.volume > 0 || liesIn(piece, m_pieces)) continue;
+    for (std::size_t k = 0; k < m_pieces.size(); ++k) {
+      if (i == k || (m_pieces[k].isBody && liesIn(m_pieces[k], {&piece, 1}))) isTurned[k] = true;
+    }
   }
-  if (turned.size() == 0) return false;
-  meshTurnOver(m_mesh, *SimpleMeshCache().getAdjTris(m_mesh), turned);
-  return true;
+  Array<int> turned;
+  for (int t = 0; t < m_pieceOf.size(); ++t) {
+    if (isTurned[m_pieceOf[t]]) turned.append(t);
+  }
+  if (turned.size() > 0) meshTurnOver(m_mesh, *SimpleMeshCache().getAdjTris(m_mesh), turned);
+  return turned.size() > 0;
 }
 
-// A piece that is inside out belongs so if its outermost corners lie in other bodies.
-bool Union::isCavity(const Piece& piece) const {
+// Whether its outermost corners do, whichever way the bodies are wound.
+bool Union::liesIn(const Piece& piece, std::span<const Piece> bodies) const {
   const auto isInside = [&](const Point& p) {
     double winding = 0;
-    for (const Piece& other : m_pieces) {
-      if (&other != &piece && other.isBody && other.box.contains(p))
-        winding += std::copysign(windingOf(other, p), other.volume);
+    for (const Piece& body : bodies) {
+      if (&body != &piece && body.isBody && body.box.contains(p))
+        winding += std::copysign(windingOf(body, p), body.volume);
     }
     return winding > 0.5;
   };
+  if (bodies.size() == 1 && !bodies[0].box.contains(piece.box)) return false;
   Array<int> corners;
   for (const int t : piece.triangles) {
     for (const int v : m_surface.getTriangles()[t].vertices) corners.append(v);

@@ -12,6 +12,7 @@
 #include <numbers>
 #include <numeric>
 #include <optional>
+#include <set>
 #include <span>
 #include <vector>
 
@@ -307,21 +308,18 @@ void Union::chooseIn(const std::vector<int>& cluster) {
 
 // Bodies around the cluster count only if it has a cavity: what lies in others stays.
 int Union::depthBefore(const std::vector<int>& cluster, int part) const {
-  std::vector<bool> isInCluster(m_pieces.size());
-  bool hasCavity = false;
-  for (const int other : cluster) {
-    isInCluster[m_pieceOf[m_parts[other].triangle]] = true;
-    hasCavity = hasCavity || pieceOf(m_parts[other].triangle).volume < 0;
-  }
+  std::set<int> counted;  // pieces
+  for (const int other : cluster) counted.insert(m_pieceOf[m_parts[other].triangle]);
   const MeshTriangle& corners = m_parts[part].corners;
   const Point first = placeOf(corners[0]);
   const Point middle = first + ((placeOf(corners[1]) - first) + (placeOf(corners[2]) - first)) / 3.;
-  double winding = -0.5;  // without its own triangle, that is the mean of both sides
-  for (std::size_t i = 0; i < m_pieces.size(); ++i) {
-    const Piece& piece = m_pieces[i];
-    if (isInCluster[i] || (hasCavity && piece.isBody && piece.box.contains(middle)))
-      winding += windingOf(piece, middle, m_parts[part].triangle);
+  if (std::ranges::any_of(counted, [&](int i) { return m_pieces[i].volume < 0; })) {
+    for (int i = 0; i < int(m_pieces.size()); ++i) {
+      if (m_pieces[i].isBody && m_pieces[i].box.contains(middle)) counted.insert(i);
+    }
   }
+  double winding = -0.5;  // without its own triangle, that is the mean of both sides
+  for (const int i : counted) winding += windingOf(m_pieces[i], middle, m_parts[part].triangle);
   return int(std::lround(winding));
 }
 

@@ -45,6 +45,17 @@ tolerance_table& tableOf(const representation& shape) {
               .getToleranceTable();
 }
 
+// The product whose shape holds an item of that name, and that shape.
+std::pair<int, geometric_shape_representation*> productWith(model& m, const char* name) {
+  for (int i = 0; i < m.product.getNumProducts(); ++i) {
+    auto* const shape = dynamic_cast<geometric_shape_representation*>(
+        m.product.getProductShape(i)->getShape()->getRepresentation());
+    for (representation_iterator at(shape); at.valid(); at.next())
+      if (at.getItem()->getName() && *at.getItem()->getName() == name) return {i, shape};
+  }
+  return {-1, nullptr};
+}
+
 class Dice {
  public:
   explicit Dice(int seed) : m_random(seed) {}
@@ -180,7 +191,7 @@ TEST(DefinitionRoundTrip, InstancesKeepTheirOwnColours) {
   }
 }
 
-// Whichever of its places the walk meets first. The other one may hide what is in it, too.
+// Whichever of its places the walk meets first. What is in it keeps its own colour.
 TEST(DefinitionRoundTrip, APartStaysOneIfAPlaceIsPaintedAsAWhole) {
   for (const int painting : {0, 1, 2}) {
     TestDefinition d;
@@ -188,8 +199,9 @@ TEST(DefinitionRoundTrip, APartStaysOneIfAPlaceIsPaintedAsAWhole) {
                valve = pointLeaf("valve");
     d.style(rim.get(), painted(0.25));
     d.style(tyre.get(), painted(0.5));
+    d.style(valve.get(), painted(0.625));
     auto* const inside = d.product({valve});
-    auto* const wheel = d.product({groupOf({rim, tyre})});
+    auto* const wheel = d.product({rim, tyre});
     auto* const car = d.product();
     d.instance(wheel, inside, shift(0, 2));
     for (const int place : {0, 1, 2}) {
@@ -203,6 +215,11 @@ TEST(DefinitionRoundTrip, APartStaysOneIfAPlaceIsPaintedAsAWhole) {
       EXPECT_EQ(visiblePoints(*made), expected);
       EXPECT_EQ(made->product.getNumProducts(), 3);
     }
+    TestDefinition::instance(productWith(*made, "tyre").second, productWith(*made, "valve").second,
+                             shift(100));
+    EXPECT_EQ(std::ranges::count_if(visiblePoints(*made),
+                                    [](const auto& line) { return line.ends_with(" red 0.625"); }),
+              4);
   }
 }
 
@@ -240,20 +257,12 @@ TEST(DefinitionRoundTrip, LoosePartsCanStillComeAndGo) {
   TestDefinition d;
   for (const char* const name : {"a", "b", "c"}) d.product({pointLeaf(name)});
   const auto open = [](model& m) { return definitionOf(*savedAndRead(m)); };
-  const auto shapeOf = [](model& m, const char* name) {
-    for (int i = 0; i < m.product.getNumProducts(); ++i) {
-      auto* const shape = dynamic_cast<geometric_shape_representation*>(
-          m.product.getProductShape(i)->getShape()->getRepresentation());
-      for (representation_iterator at(shape); shape && at.valid(); at.next())
-        if (at.getItem()->getName() && *at.getItem()->getName() == name) return std::pair(i, shape);
-    }
-    return std::pair<int, geometric_shape_representation*>(-1, nullptr);
-  };
   kr::Reference<model> made = open(*d.owner);
-  made->product.removeProductShape(shapeOf(*made, "a").first);
+  made->product.removeProductShape(productWith(*made, "a").first);
   EXPECT_EQ(visiblePoints(*made), Lines({"b 0 0 0", "c 0 0 0"}));
   made = open(*made);
-  TestDefinition::instance(shapeOf(*made, "b").second, shapeOf(*made, "c").second, shift(5));
+  TestDefinition::instance(productWith(*made, "b").second, productWith(*made, "c").second,
+                           shift(5));
   EXPECT_EQ(visiblePoints(*made), Lines({"b 0 0 0", "c 5 0 0"}));
   for (int i = 0; i < 3; ++i) {
     made = open(*made);

@@ -157,15 +157,22 @@ scene_survey::Content scene_survey::contentOf(const scene_node& node, bool withL
 
 // A style of an instance covers those of the shapes in it, but can't take away what it lacks
 // itself. So a part is made as it is where it isn't painted, or has the fewest kinds of styles.
+// What stands in a painted part has that paint, too, and is passed by in a second walk.
 void scene_survey::findPlainParts(const scene_graph* graph) {
-  LinkWalk(graph, [&](const scene_node& node, const Path*) {
-    if (typeid(node) != typeid(scene_node_part)) return true;
-    const Looks looks = looksBelow(node);
-    const scene_node_part*& plain = m_plainParts[classOf(&node, false)][looks.kinds];
-    if (!plain || (looksBelow(*plain).areAlike && !looks.areAlike))
-      plain = static_cast<const scene_node_part*>(&node);
-    return true;
-  }).traverse();
+  for (const bool isSecond : {false, true}) {
+    PlainParts found;
+    LinkWalk(graph, [&](const scene_node& node, const Path*) {
+      if (typeid(node) != typeid(scene_node_part)) return true;
+      const auto* const part = static_cast<const scene_node_part*>(&node);
+      const Looks looks = looksBelow(node);
+      const scene_node_part*& plain = found[classOf(part, false)][looks.kinds];
+      if (!plain || (looksBelow(*plain).areAlike && !looks.areAlike)) plain = part;
+      return !isSecond || variantOf(plainPartOf(part)) == variantOf(part);
+    }).traverse();
+    for (const auto& [form, parts] : found)
+      for (size_t kinds = 0; kinds < parts.size(); ++kinds)
+        if (parts[kinds]) m_plainParts[form][kinds] = parts[kinds];
+  }
 }
 
 const scene_node_part* scene_survey::plainPartOf(const scene_node_part* node) const {

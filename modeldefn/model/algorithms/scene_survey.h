@@ -66,6 +66,9 @@ class scene_survey {
     std::map<Content, const scene_node*> firsts;  // each with the first node that has it
   };
 
+  // For each form, by the kinds of styles.
+  using PlainParts = kr::unordered_map<const void*, std::array<const scene_node_part*, 8>>;
+
   struct Looks {
     const scene_node* common = nullptr;
     bool areAlike = true;
@@ -90,8 +93,7 @@ class scene_survey {
   bool m_looksDiffer = false, m_formsDiffer = false;  // of what has one key
   mutable Classes m_variants, m_forms;
   mutable kr::unordered_map<const scene_node*, Looks> m_looks;
-  // For each form, by the kinds of styles.
-  kr::unordered_map<const void*, std::array<const scene_node_part*, 8>> m_plainParts;
+  PlainParts m_plainParts;
   mutable kr::unordered_map<const surface_side_style*, const surface_side_style*> m_styles;
   mutable std::map<SideValues, const surface_side_style*> m_firstStyles;
 };

@@ -225,27 +225,29 @@ TEST(SweepFace, TwoRailsSplitTheFaceBetweenThem) {
   EXPECT_TRUE(enclosesSolid(t, 2 + 16, 4));
 }
 
-// About z from the side of x on, rising by 1.5 each turn.
+// About z from the side of x on, rising by 1.5 each turn. The speed jumps where it ends within an
+// arc.
 SplineRef helix(const Point& start, double turns) {
   constexpr int kArcs = 24;  // a turn
-  const double step = 2 * kPi / kArcs, radius = start.x;
+  const double step = 2 * kPi / kArcs, radius = start.x, end = 2 * kPi * turns;
   const auto at = [&](double angle) {
     return start + Vector(radius * (std::cos(angle) - 1), radius * std::sin(angle),
                           1.5 * angle / (2 * kPi));
   };
   const auto along = [&](double angle) {
-    return Vector(-radius * std::sin(angle), radius * std::cos(angle), 1.5 / (2 * kPi)) * step / 3;
+    return Vector(-radius * std::sin(angle), radius * std::cos(angle), 1.5 / (2 * kPi)) / 3;
   };
   kr::vector<SplineRef> arcs;
   for (int i = 0; i < kArcs * turns; ++i) {
-    const double a = i * step, b = a + step;
-    arcs.append(bezierCurve({at(a), at(a) + along(a), at(b) - along(b), at(b)}));
+    const double a = i * step, b = std::min(a + step, end);
+    arcs.append(
+        bezierCurve({at(a), at(a) + along(a) * (b - a), at(b) - along(b) * (b - a), at(b)}));
   }
   return compactSpline(kernelCurve(arcs).get());
 }
 
 TEST(SweepFace, AThreadBetweenTwoHelicesKeepsItsProfile) {
-  constexpr double kTurns = 4, kArea = (1.3 + 0.2) / 2 * 0.92, kHole = 0.1 * 0.1 / 2;
+  constexpr double kTurns = 3.6, kArea = (1.3 + 0.2) / 2 * 0.92, kHole = 0.1 * 0.1 / 2;
   Topology t;
   const Face face = addPolygon(t, {{4.08, 0, 0}, {4.08, 0, 1.3}, {5, 0, 0.75}, {5, 0, 0.55}});
   addLoop(t, face, addVertices(t, {{4.5, 0, 0.6}, {4.6, 0, 0.6}, {4.5, 0, 0.7}}));

@@ -13,10 +13,11 @@
 
 // Sweeping ribs along one rail or two.
 //
-// Ribs are kept in frames that go with the rail and turn about it as little as possible; between
-// two ribs stands their blend. Where the rail has a corner, each point of the rib runs on along its
-// leg to the plane between the legs, as mouldings are mitred, and that is a rib, too. From rib to
-// rib the sections are joined by cubics, with more of them where one between is off.
+// Ribs are kept in frames that go with the rail and turn about it as little as possible, or look at
+// the second rail; between two ribs stands their blend. Where the rail has a corner, each point of
+// the rib runs on along its leg to the plane between the legs, as mouldings are mitred, and that is
+// a rib, too. From rib to rib the sections are joined by cubics, with more of them where one
+// between is off.
 
 namespace {
 
@@ -226,9 +227,29 @@ class Sweep {
   struct Joint {
     double t, second = 0;  // parameters of the first rail and of the second
   };
-  struct Rib : Joint {      // a mitre has no second
-    Points before, behind;  // in the first rail's frames there
+  struct Rib : Joint {
+    Points before, behind;  // in the frames there
   };
+
+  // From a point of the first rail.
+  void wayAcross(double second, const double* start, double* way) const {
+    nq_eval1_0(second, m_rail2, way);
+    nq_V_AmB(way, start, way, 3);
+  }
+  // Between two rails the frames look at the second one: rails that wind go round each other.
+  Station placeAt(const Joint& joint, int side) const {
+    Station place = m_frames.at(joint.t, side);
+    if (!m_rail2) return place;
+    Frame& f = place.frame;
+    double across[3];
+    wayAcross(joint.second, place.P, across);
+    nq_V_peq(-nq_v_dot(across, f.T, 3), f.T, across, 3);
+    if (nq_V_unit(across, across, 3)) {
+      nq_V_copy(across, f.U, 3);
+      nq_V_AxB(f.T, f.U, f.V);
+    }
+    return place;
+  }
 
   // Closer to a knot the kernel takes a parameter for the knot itself.
   double shortest() const { return std::max(1e-8 * (m_d[1] - m_d[0]), 20 * NQ_tol_knot); }
@@ -298,7 +319,7 @@ class Sweep {
     return m_d2[ahead < 0];
   }
   Rib standing(const Joint& joint, const Points& offsets) const {
-    const Frame before = m_frames.at(joint.t, -1).frame, behind = m_frames.at(joint.t, 1).frame;
+    const Frame before = placeAt(joint, -1).frame, behind = placeAt(joint, 1).frame;
     Rib rib{joint, offsets, offsets};
     for (size_t i = 0; i < offsets.size(); i += 4) {
       before.toLocal(&offsets[i], &rib.before[i]);
@@ -325,7 +346,8 @@ class Sweep {
   Points overSeam(const Rib& last, const Rib& first) const {
     const double before = m_d[1] - last.t, behind = first.t - m_d[0];
     const double share = before > 0 ? before / (before + behind) : 0;
-    const Frame end = m_frames.at(m_d[1], -1).frame, start = m_frames.at(m_d[0], 1).frame;
+    const Frame end = placeAt({m_d[1], m_d2[1]}, -1).frame,
+                start = placeAt({m_d[0], m_d2[0]}, 1).frame;
     Points a = last.behind, b = first.before;
     for (size_t i = 0; i < a.size(); i += 4) {
       end.toSpace(&a[i], &a[i]);
@@ -341,18 +363,17 @@ class Sweep {
     std::vector<Rib> all = m_ribs;
     for (double t : jumps) {
       const auto next = std::ranges::upper_bound(m_ribs, t, {}, &Rib::t), last = next - 1;
-      if (t - last->t < shortest() || next->t - t < shortest()) continue;
-      Points rib = blend(*last, *next, t);
-      if (m_rail2) faceSecondRail(t, m_frames.at(t, -1), rib);
-      all.push_back(mitred(t, rib));
+      if (t - last->t >= shortest() && next->t - t >= shortest())
+        all.push_back(mitred({t, m_rail2 ? onSecond(t) : 0}, blend(*last, *next, t)));
     }
     std::ranges::sort(all, {}, &Rib::t);
     m_ribs = std::move(all);
   }
   // Where the speed alone jumps the rib stays as it is.
-  Rib mitred(double t, Points rib) const {
+  Rib mitred(const Joint& joint, Points rib) const {
     constexpr double kSharpest = 0.1;  // beyond 154 degrees: else there are spikes
-    const Frame before = m_frames.at(t, -1).frame, behind = m_frames.at(t, 1).frame;
+    const Station place = placeAt(joint, -1);
+    const Frame &before = place.frame, behind = placeAt(joint, 1).frame;
     const double cosine = nq_v_dot(before.T, behind.T, 3);
     double between[3];
     nq_V_ApB(before.T, behind.T, between, 3);
@@ -366,8 +387,8 @@ class Sweep {
       nq_V_peq(way, before.T, &rib[i], 3);
       nq_V_peq(leaning, between, &rib[i], 3);
     }
-    if (m_rail2) reachSecondRail(t, m_frames.at(t, -1).P, rib);
-    return standing({t}, rib);
+    if (m_rail2) reachSecondRail(joint.second, place.P, rib);
+    return standing(joint, rib);
   }
 
   // ---- Sections
@@ -381,38 +402,18 @@ class Sweep {
   }
 
   Points section(const Rib& a, const Rib& b, double t) const {
-    const Station place = m_frames.at(t, t < b.t ? 1 : -1);
+    const double second = m_rail2 ? onSecond(t) : 0;
+    const Station place = placeAt({t, second}, t < b.t ? 1 : -1);
     Points points = blend(a, b, t);
-    if (m_rail2) faceSecondRail(t, place, points);
     for (size_t i = 0; i < points.size(); i += 4) place.frame.toSpace(&points[i], &points[i]);
-    if (m_rail2) reachSecondRail(t, place.P, points);
+    if (m_rail2) reachSecondRail(second, place.P, points);
     for (size_t i = 0; i < points.size(); i += 4) nq_V_ApB(place.P, &points[i], &points[i], 3);
     return points;
   }
-  // From a point of the first rail to the second.
-  void wayAcross(double t, const double* start, double* way) const {
-    nq_eval1_0(onSecond(t), m_rail2, way);
-    nq_V_AmB(way, start, way, 3);
-  }
-  // Turns the rib, which is in the frame of that place, about the first rail until its end looks at
-  // the second. Rails that wind go round each other, and the frames don't.
-  void faceSecondRail(double t, const Station& place, Points& rib) const {
-    double target[3];
-    wayAcross(t, place.P, target);
-    place.frame.toLocal(target, target);
-    const double* end = &rib[rib.size() - 4];
-    const double angle = std::atan2(target[2], target[1]) - std::atan2(end[2], end[1]);
-    const double cosine = std::cos(angle), sine = std::sin(angle);
-    for (size_t i = 0; i < rib.size(); i += 4) {
-      const double u = rib[i + 1], v = rib[i + 2];
-      rib[i + 1] = cosine * u - sine * v;
-      rib[i + 2] = sine * u + cosine * v;
-    }
-  }
   // Turns the section the shortest way and scales it, so that its end is there.
-  void reachSecondRail(double t, const double* start, Points& points) const {
+  void reachSecondRail(double second, const double* start, Points& points) const {
     double target[3], axis[3];
-    wayAcross(t, start, target);
+    wayAcross(second, start, target);
     const double* end = &points[points.size() - 4];
     const double length = nq_v_len(end, 3);
     if (!(length > NQ_tol_dist)) return;

@@ -1,10 +1,7 @@
 #include "modelbase/model/model.h"
 
-#include <algorithm>
-
 #include "modelbase/entity/dump_file.h"
 #include "modelbase/model/model_registry.h"
-#include "modelbase/product/external_shape.h"
 #include "modelbase/scene/scene_graph.h"
 #include "modelbase/tpf/tpf.h"
 #include "modelbase/tpf/tpf_interface.h"
@@ -35,14 +32,15 @@ bool bringUpToDate(model& saved) {
 
 model::model() {
   const std::initializer_list<model_aspect*> aspects = {
-      &file, &filter,     &persistent, &uuid,  &product, &splineFit,    &tessellationSettings,
-      &lod,  &sceneGraph, &unload,     &style, &stitch,  &parameterize, &texture};
+      &file,     &filter,     &persistent, &uuid,  &product, &splineFit,    &tessellationSettings,
+      &lod,      &sceneGraph, &unload,     &style, &stitch,  &parameterize, &texture,
+      &assembly, &savedStates};
   for (model_aspect* const aspect : aspects) aspect->setOwner(this);
   model_registry::getInstance().registerModel(this);
 }
 
 model::~model() {
-  m_endSignal.send(this);
+  assembly.end();
   model_registry::getInstance().deregisterModel(this);
   style.modelEnds();
   persistent.clearOwner();
@@ -53,50 +51,6 @@ void model::setModelDefn(model_definition* definition, entity* asEntity) {
   m_definition = definition;
   m_definitionEntity = asEntity;
   sendEntityAttributeAssignment(asEntity);
-}
-
-void model::setModelParent(const model* parent, external_shape* shape) {
-  for (int i = static_cast<int>(m_parents.size()) - 1; i >= 0; --i) {
-    const Parent known = m_parents[i];
-    if (known.shape != shape && (known.shape || !parent)) continue;
-    known.parent->m_endSignal.disconnect(known.end);
-    m_parents.erase(m_parents.begin() + i);
-  }
-  if (parent) {
-    krRTB::Connection* const end = parent->m_endSignal.addCallback(
-        new krRTB::MemberFunction(this, &model::parentEnds), signalClient);
-    m_parents.push_back({parent, shape, end});
-  }
-  chooseParent();
-}
-
-void model::parentEnds(const model* parent) {
-  for (const Parent& known : std::vector(m_parents)) {
-    if (known.parent != parent) continue;
-    if (known.shape)
-      known.shape->belongsToModel(nullptr);
-    else
-      setModelParent(nullptr);
-  }
-}
-
-void model::chooseParent() {
-  const auto isBelow = [&](const Parent& known) {
-    const model* above = known.parent;
-    while (above && above != this) above = above->m_parent;
-    return above == this;
-  };
-  const auto latest = std::find_if_not(m_parents.rbegin(), m_parents.rend(), isBelow);
-  const model* const chosen = latest == m_parents.rend() ? nullptr : latest->parent;
-  if (chosen == m_parent) return;
-  m_parent = chosen;
-  m_assembly = chosen ? chosen->getRootModel()->m_assembly : std::make_shared<char>();
-}
-
-const model* model::getRootModel() const {
-  const model* root = this;
-  while (root->m_parent) root = root->m_parent;
-  return root;
 }
 
 void model::listenToValueModifications(const entity* e) {

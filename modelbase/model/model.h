@@ -1,16 +1,15 @@
 #pragma once
 
-#include <memory>
-#include <vector>
-
 #include "modelbase/entity/entity.h"
 #include "modelbase/fit/model_spline_fit.h"
+#include "modelbase/model/model_assembly.h"
 #include "modelbase/model/model_file.h"
 #include "modelbase/model/model_filter.h"
 #include "modelbase/model/model_lod.h"
 #include "modelbase/model/model_parameterize.h"
 #include "modelbase/model/model_persistent_entity.h"
 #include "modelbase/model/model_product.h"
+#include "modelbase/model/model_saved_states.h"
 #include "modelbase/model/model_scene_graph.h"
 #include "modelbase/model/model_style.h"
 #include "modelbase/model/model_tessellation_settings.h"
@@ -21,7 +20,6 @@
 
 namespace krModelDefn {
 
-class external_shape;
 class model_definition;
 class tpf;
 
@@ -34,6 +32,7 @@ class model : public entity {
   model();
   ~model() override;
 
+  model_assembly assembly;  // first, as the shapes in the others leave it
   model_file file;
   model_filter filter;
   model_product product;  // before the handles, which needn't hear of each entity's end then
@@ -48,6 +47,7 @@ class model : public entity {
   model_stitch stitch;
   model_parameterize parameterize;
   model_texture texture;
+  model_saved_states savedStates;
 
   // What presents this model for editing. The model holds it through `asEntity`.
   model_definition* getModelDefn() const { return m_definition; }
@@ -55,13 +55,11 @@ class model : public entity {
 
   // The model that shows this one as an external model: of several the latest, but none that is
   // itself below this one. Each may go first.
-  const model* getModelParent() const { return m_parent; }
-  // Each external shape says which model it shows this one in, or null when it no longer does. What
-  // was said without a shape holds until one comes.
-  void setModelParent(const model* parent, external_shape* shape = nullptr);
-  const model* getRootModel() const;
+  const model* getModelParent() const { return assembly.getParent(); }
+  void setModelParent(const model* parent) { assembly.addPlace(parent, nullptr); }
+  const model* getRootModel() const { return assembly.getRoot(); }
   // How many models are in memory under the same root, with that root.
-  int getAssemblySize() const { return static_cast<int>(getRootModel()->m_assembly.use_count()); }
+  int getAssemblySize() const { return assembly.getSize(); }
 
   // From now on the model passes the entity's changes on as its own.
   void listenToValueModifications(const entity* e);
@@ -90,22 +88,10 @@ class model : public entity {
   static void readTPF2(tpf_read_interface& reader);
 
  private:
-  struct Parent {
-    const model* parent;
-    external_shape* shape;  // or null
-    krRTB::Connection* end;
-  };
-
-  void parentEnds(const model* parent);
-  void chooseParent();
   bool writeWithUnloadedData(tpf& target);
 
   model_definition* m_definition = nullptr;
   kr::Reference<entity> m_definitionEntity;
-  std::vector<Parent> m_parents;
-  const model* m_parent = nullptr;
-  mutable krRTB::SignalArg<const model*> m_endSignal;  // sent while the model is still whole
-  std::shared_ptr<char> m_assembly = std::make_shared<char>();  // its owners are counted
 };
 
 }  // namespace krModelDefn

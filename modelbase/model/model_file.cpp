@@ -60,6 +60,7 @@ void model_file::setFilename(const IString& base, const IString& relative) {
     if (folder.rstrip(u'\\').isEmpty() && !base.isEmpty()) folder = u'\\';  // the root
   }
   nativeSlashes(name);
+  if (m_owner && folder != m_base) m_owner->assembly.forgetFiles();
   m_base = std::move(folder);
   m_relative = std::move(name);
 }

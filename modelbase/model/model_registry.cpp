@@ -27,12 +27,8 @@ bool isFileOfAParent(const model* parent, const IString& path) {
   return false;
 }
 
-// Saving and freeing recurse through external models. Real assemblies nest a few deep.
 bool isTooDeep(const model* parent) {
-  constexpr int kMostParents = 100;
-  int count = 0;
-  for (const model* m = parent; m; m = m->getModelParent()) ++count;
-  return count > kMostParents;
+  return parent && parent->assembly.countLevelsAbove() >= model_assembly::kMostLevels;
 }
 
 // A few small files that name each other could be loaded in millions of orders.

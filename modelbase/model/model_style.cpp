@@ -189,7 +189,10 @@ void model_style::addOwnMaterial(surface_material* material) {
 
 surface_material* model_style::createSurfaceMaterial(const kr::Reference<label>& name) {
   if (!name) return nullptr;
-  if (!getSurfaceMaterial(name.get())) addOwnMaterial(new surface_material(name));
+  if (!getSurfaceMaterial(name.get())) {
+    addOwnMaterial(new surface_material(name));
+    m_owner->savedStates.noteEdit();
+  }
   return getSurfaceMaterial(name.get());
 }
 
@@ -430,6 +433,17 @@ void model_style::applyMissingRules(scene_graph& top) {
     style.applyToExternal(shown);
     shown.noteRulesOf(guest, style.getNumSubstitutions() > 0);
   });
+}
+
+void model_style::followRulesOf(const kr::vector<const scene_graph*>& above) {
+  scene_graph& shown = *m_owner->sceneGraph.getGraph();
+  if (shown.isRuledBy(above)) return;
+  setOwnAppearance(shown);
+  for (int i = above.size() - 1; i >= 0; --i) {
+    const model_style& style = above[i]->getModel()->style;
+    style.applyToExternal(shown);
+    shown.noteRulesOf(*above[i], style.getNumSubstitutions() > 0);
+  }
 }
 
 void model_style::dropAppearance(scene_graph& graph) {

@@ -64,6 +64,9 @@ class model_style : public model_aspect {
   void setGraphAppearance(scene_graph* graph);
   // The same only for external models that were loaded, or have got their own looks, since then.
   void updateExternalAppearance(scene_graph& graph);
+  // In one place, where these graphs lie above, the outermost first. Walks call it, as a part may
+  // stand in several assemblies with rules of their own.
+  void followRulesOf(const kr::vector<const scene_graph*>& above);
   void setOwnAppearance(scene_graph& graph);  // without external models, and rules of theirs
   void dropAppearance(scene_graph& graph);    // the same without any rules
   // Gives nodes that show originals of copied materials the copies.

@@ -3,6 +3,7 @@
 #include "modelbase/entity/dump_file.h"
 #include "modelbase/entity/shared_string.h"
 #include "modelbase/lod/tessellation_settings.h"
+#include "modelbase/model/model.h"
 
 namespace krModelDefn {
 
@@ -25,6 +26,7 @@ tessellation_settings* model_tessellation_settings::createTessellationSettings(c
   const kr::Reference<label> held = const_cast<label*>(name);
   if (tessellation_settings* const known = getTessellationSettings(name)) return known;
   m_settings.append(new tessellation_settings(held));
+  m_owner->savedStates.noteEdit();
   return m_settings.back().get();
 }
 

@@ -71,8 +71,9 @@ TEST(model_unload, AnAssemblyMayHaveMorePartsThanAProcessMayOpenFiles) {
 
 TEST(model_unload, AModelThatHasLeftItsAssemblyMayGoToAnotherThread) {
   const krOS::TestFolder folder;
-  ASSERT_TRUE(save(*squareModel(), folder.path(u"part.tpf")));
-  const kr::Reference<model> top = modelShowing({u"part.tpf", u"part.tpf", u"part.tpf"});
+  for (const char16_t* const name : {u"a.tpf", u"b.tpf", u"c.tpf"})
+    ASSERT_TRUE(save(*squareModel(), folder.path(name)));
+  const kr::Reference<model> top = modelShowing({u"a.tpf", u"b.tpf", u"c.tpf"});
   top->file.setFilename(folder.path(u"top.tpf"));
   ASSERT_TRUE(top->unload.loadEverything() && top->unload.unloadEverything());
   std::vector<std::jthread> threads;

@@ -1,6 +1,6 @@
 #include "modelbase/product/external_shape.h"
 
-#include <tuple>
+#include <vector>
 
 #include "modelbase/entity/dump_file.h"
 #include "modelbase/entity/traversal.h"
@@ -30,33 +30,38 @@ external_shape::~external_shape() { disconnectModel(); }
 
 kr::Reference<external_shape> external_shape::copyFor(const model* owner) const {
   const kr::Reference copy = new external_shape(owner, m_filename);
-  if (!m_model) return copy;
-  const model_file& file = m_model->file;  // elsewhere, if another model was saved with it since
-  const IString base = file.getFilenameBase(), name = file.getRelativeFilename();
-  copy->associateNewModel(m_model.get());
-  m_model->file.setFilename(base, name);
-  copy->m_version = m_version;  // the file may have changed since
-  copy->m_loadedFrom = m_loadedFrom;
-  copy->m_isEdited = m_isEdited;
+  if (m_model) copy->show(m_model);
   return copy;
 }
 
 void external_shape::belongsToModel(const model* owner) {
   if (owner == m_owner) return;
+  if (m_model) m_model->assembly.removePlace(m_owner, this);
   m_owner = owner;
-  if (m_model) m_model->setModelParent(owner, this);
+  if (m_model) m_model->assembly.addPlace(m_owner, this);
 }
 
 IString external_shape::name() const { return m_filename ? m_filename->asIString() : IString(); }
+
+void external_shape::setFilename(label* filename) {
+  m_filename = filename;
+  if (m_model && m_owner) m_owner->assembly.forgetFiles();
+}
+
+// Without an owner a relative name starts in the process's folder.
+tpf_original_file external_shape::getFileOf(const model& shown) const {
+  return {tpf_file_kind::kExternalModel, m_owner ? *m_owner : shown,
+          m_owner ? name() : absolutePath(name())};
+}
+
+tpf_original_file external_shape::getFile() const {
+  return getFileOf(m_owner ? *m_owner : *m_model);
+}
 
 IString external_shape::path() const {
   IString expanded = name();
   if (m_owner) m_owner->file.expandFilename(name(), expanded);
   return expanded;
-}
-
-krOS::FileVersion external_shape::fileVersion() const {
-  return m_owner ? m_owner->file.getVersion(name()) : statusOf(name()).getVersion();
 }
 
 bool external_shape::fileInPackage() const { return model_file::isFilenameInPackage(path()); }
@@ -68,46 +73,46 @@ bool external_shape::fileIsReadable() const {
 }
 
 bool external_shape::isOutOfDate() const {
-  if (!m_model) return false;
-  const IString now = path();
-  const krOS::FileVersion version = fileVersion();
-  const bool isThere = version != krOS::FileVersion();
-  return version != m_version || (isThere && now != m_loadedFrom && !isSameFile(now, m_loadedFrom));
+  return m_model && m_model->savedStates.isChangedByOthers(getFile());
 }
 
-// One model, or one state of a file.
-bool external_shape::showsSameAs(const external_shape& other) const {
-  return m_model == other.m_model ||
-         (m_version != kOlder && m_version == other.m_version && !m_isEdited && !other.m_isEdited);
+bool external_shape::isEdited() const {
+  return m_model && m_model->savedStates.isEdited(getFile());
 }
 
-// What was edited counts most, then what is as new as the file, then what was in it last, as it may
-// be gone.
-bool external_shape::isNewerThan(const external_shape& other) const {
-  const auto newness = [](const external_shape& shape) {
-    const krOS::FileVersion& version = shape.m_version;
-    return std::tuple(shape.m_isEdited, !shape.isOutOfDate(), version.seconds, version.nanoseconds);
-  };
-  return this != &other && newness(*this) > newness(other);
+bool external_shape::loadExternalModel() {
+  if (m_model) return true;
+  const kr::Reference<model> loaded =
+      m_owner ? m_owner->assembly.findPart(getFile().sourcePath()) : nullptr;
+  if (!loaded && !fileIsReadable()) return !fileExists() && findFile() && loadExternalModel();
+  if (loaded && !m_owner->assembly.mayShow(*loaded)) {
+    krOS::AppOutput::getInstance().error("Failed to load model: %S\n", path());
+    return false;
+  }
+  const kr::Reference<model> external = loaded ? loaded : readModel();
+  if (external) show(external);
+  return bool(external);
 }
 
-void external_shape::recordFile(const krOS::FileVersion& version) {
-  m_version = version;
-  m_loadedFrom = path();
-  m_isEdited = false;
+bool external_shape::refreshModel() {
+  if (!isOutOfDate()) return true;
+  if (!fileIsReadable() && (fileExists() || !findFile())) return false;
+  const kr::Reference<model> external = readModel();
+  if (!external) return false;
+  replaceModel(external);
+  external->assembly.joinParts();
+  return true;
 }
-
-bool external_shape::loadExternalModel() { return m_model || readModel(); }
-
-bool external_shape::refreshModel() { return !isOutOfDate() || readModel(); }
 
 model* external_shape::associateNewModel(model* external) {
   model* const before = m_model.get();
   if (!external) return before;
   const kr::Reference<model> hold = external;
-  releaseExternalModel();
-  adopt(hold, fileVersion());
-  m_isEdited = true;
+  if (fileInPackage()) hold->file.setFilename(path());
+  replaceModel(hold);
+  const tpf_original_file file = getFile();
+  hold->savedStates.note(file.sourcePath(), {file.owner.file.getVersion(file.name)});
+  hold->assembly.joinParts();
   return before;
 }
 
@@ -115,16 +120,19 @@ void external_shape::releaseExternalModel() {
   if (!m_model) return;
   disconnectModel();
   m_model.reset();
-  m_isEdited = false;
   loadUnloadSignal.send(true);
 }
 
-bool external_shape::readModel() {
-  if (!fileIsReadable() && (fileExists() || !findFile())) return false;
-  const krOS::FileVersion version = fileVersion();  // before somebody saves it anew meanwhile
+kr::Reference<model> external_shape::readModel() const {
+  // Before somebody saves it anew meanwhile.
+  const krOS::FileVersion version =
+      m_owner ? m_owner->file.getVersion(name()) : statusOf(name()).getVersion();
   const kr::Reference<model> external = model_registry::getInstance().readModel(m_owner, name());
-  if (external) adopt(external, version);
-  return bool(external);
+  if (!external) return nullptr;
+  external->sceneGraph.required(true);
+  if (fileInPackage()) external->file.setFilename(path());
+  external->savedStates.noteRead(getFileOf(*external), version);
+  return external;
 }
 
 bool external_shape::findFile() {
@@ -136,34 +144,38 @@ bool external_shape::findFile() {
       "Fixed: an external model was not found where it was expected, but searching\n"
       "  for it found a file by the same name: %S\n  Using the found file.\n",
       found);
-  m_filename = new label(absolutePath(found));  // a relative one would start at the owner's folder
+  // A relative one would start at the owner's folder.
+  setFilename(kr::Reference(new label(absolutePath(found))).get());
   sendEntityAttributeAssignment(m_filename.get());
   return true;
 }
 
-void external_shape::adopt(const kr::Reference<model>& external, const krOS::FileVersion& version) {
+// In all places that show the same model as this file.
+void external_shape::replaceModel(const kr::Reference<model>& external) {
+  std::vector<kr::Reference<external_shape>> places = {this};
+  if (m_model) {
+    const IString file = getFile().sourcePath();
+    for (external_shape* const shape : m_model->assembly.getPlaces())
+      if (shape != this && shape->getFile().sourcePath() == file) places.emplace_back(shape);
+  }
+  for (const auto& shape : places) shape->show(external);
+}
+
+void external_shape::show(const kr::Reference<model>& external) {
   disconnectModel();
   m_model = external;
-  m_model->setModelParent(m_owner, this);
+  m_model->assembly.addPlace(m_owner, this);
   connectSignals(m_model.get());
-  m_model->sceneGraph.required(true);
-  recordFile(version);
-  listenTo(m_model->valueSignal, &external_shape::valueEdited);
-  listenTo(m_model->appearanceSignal, &external_shape::appearanceEdited);
+  if (m_model->sceneGraph.isOutOfDate()) m_model->sceneGraph.required(true);
   if (scene_graph* const graph = m_model->sceneGraph.getGraph())
     listenTo(graph->graphModified, &external_shape::graphModified);
   if (m_owner) m_model->unload.openWith(m_owner->unload);
-  if (fileInPackage()) m_model->file.setFilename(path());
   loadUnloadSignal.send(true);
-}
-
-void external_shape::valueEdited(value_modification& change) {
-  m_isEdited |= !isMadeOfShapes(change);
 }
 
 void external_shape::disconnectModel() {
   if (!m_model) return;
-  m_model->setModelParent(nullptr, this);
+  m_model->assembly.removePlace(m_owner, this);
   disconnectSignals(m_model.get());
   if (scene_graph* const graph = m_model->sceneGraph.getGraph())
     stopListeningTo(graph->graphModified);
@@ -175,7 +187,7 @@ bool external_shape::dump(dump_file& out, int level, const char* role) const {
   out.printf("%s  filename = %S\n", indent, name());
   out.printf("%s  belongs to = 0x%p\n", indent, m_owner);
   out.printf("%s  file modification timestamp = %d\n", indent,
-             m_model ? m_version.seconds : std::int64_t(-1));
+             m_model ? m_model->savedStates.find(getFile()).version.seconds : std::int64_t(-1));
   out.printf("%s  external model = 0x%p\n", indent, m_model.get());
   out.dumpPart(m_model.get(), level + 1);
   return true;

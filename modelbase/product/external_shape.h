@@ -1,16 +1,21 @@
 #pragma once
 
-#include "krOS/File.h"
 #include "modelbase/entity/entity.h"
 #include "modelbase/entity/shared_string.h"
 #include "modelbase/entity/transformation_matrix.h"
+#include "modelbase/tpf/tpf_file_locator.h"
 
 namespace krModelDefn {
 
 class model;
 
 // The shape that another model file holds, loaded when asked for. The file's name may be relative
-// to the owner's file or lie in its package; the owner must outlive any loading.
+// to the owner's file or lie in its package; the owner must outlive any loading. Set the owner's
+// file name before relative names are used.
+//
+// An assembly has one model in memory for each part's file: all shapes that name it, in whichever
+// part, show the same one. So after several of them have let it go, it still is one model, which
+// belongs to one thread.
 class external_shape : public entity {
  public:
   external_shape(const model* owner, const kr::Reference<label>& filename);
@@ -22,25 +27,32 @@ class external_shape : public entity {
 
   void belongsToModel(const model* owner);
   const label* getFilename() const { return m_filename.get(); }
-  krString::IString name() const;                               // its text; empty without one
-  void setFilename(label* filename) { m_filename = filename; }  // loads and sends nothing
+  krString::IString name() const;     // its text; empty without one
+  void setFilename(label* filename);  // loads and sends nothing
+  const model* getOwner() const { return m_owner; }
+  tpf_original_file getFile() const;  // with an owner or a model only
 
   bool fileInPackage() const;
   bool fileExists() const;
   bool fileIsReadable() const;
-  // The file has changed since the model was loaded, or the name leads to another one now.
+  // Others have changed the file since the model was read from it or saved there, or the name leads
+  // to another one now.
   bool isOutOfDate() const;
   // The model was changed in memory since then, or was never in that file.
-  bool isEdited() const { return m_isEdited; }
+  bool isEdited() const;
 
   model* getModel() { return m_model.get(); }  // null unless loaded
   const model* getModel() const { return m_model.get(); }
   // A missing file is looked for in the root model's search folders, and then named where it is.
   bool loadExternalModel();
-  bool refreshModel();  // loads it anew if it is out of date; on failure the old one stays
-  // Returns the model held before, which may be gone: only for comparing.
+  // Loads it anew if it is out of date, for all shapes that show it; on failure the old one stays.
+  // The parts in it have to be loaded again.
+  bool refreshModel();
+  // For all shapes that show the model held before. Returns that one, which may be gone: only for
+  // comparing.
   model* associateNewModel(model* external);
-  void releaseExternalModel();
+  void releaseExternalModel();                      // here only
+  void show(const kr::Reference<model>& external);  // one that is loaded already
 
   bool dump(dump_file& out, int level, const char* name) const override;
   void traverse_assembly(traversal_base& traversal) override;
@@ -54,28 +66,16 @@ class external_shape : public entity {
  private:
   friend class tpf_write_model;
 
-  // In place of a version: the file holds a newer state than the model, or did before it was lost.
-  static constexpr krOS::FileVersion kOlder{-1, -1, 0};
-
   krString::IString path() const;
-  krOS::FileVersion fileVersion() const;
-  // Of two shapes with one file.
-  bool showsSameAs(const external_shape& other) const;
-  bool isNewerThan(const external_shape& other) const;
+  tpf_original_file getFileOf(const model& shown) const;
   bool findFile();
-  bool readModel();
-  void adopt(const kr::Reference<model>& external, const krOS::FileVersion& version);
+  kr::Reference<model> readModel() const;
+  void replaceModel(const kr::Reference<model>& external);
   void disconnectModel();
-  void recordFile(const krOS::FileVersion& version);
   void graphModified(bool kept) { graphUpdatedSignal.send(kept); }
-  void valueEdited(value_modification& change);
-  void appearanceEdited(appearance_modification&) { m_isEdited = true; }
 
   kr::Reference<label> m_filename;
   const model* m_owner;
-  krOS::FileVersion m_version;  // of the file when it was loaded
-  krString::IString m_loadedFrom;
-  bool m_isEdited = false;
   kr::Reference<model> m_model;
 };
 

@@ -21,6 +21,18 @@ void setTime(const IString& path, int seconds, int nanoseconds = 0) {
   utimensat(AT_FDCWD, path.asMultibyte(), times, 0);
 }
 
+bool saveWithMaterial(const char* name, const IString& path) {
+  const kr::Reference<model> m = modelShowing({});
+  m->style.createSurfaceMaterial(new label(name));
+  return save(*m, path);
+}
+
+bool saveWithParts(model& m, const IString& path) {
+  tpf_write_model writer(&m, path);
+  writer.setSaveExternalModels(true);
+  return writer.perform();
+}
+
 TEST(external_shape, FollowsItsFile) {
   const krOS::TestFolder folder;
   const IString path = folder.path(u"part.tpf");
@@ -33,7 +45,7 @@ TEST(external_shape, FollowsItsFile) {
   EXPECT_EQ(first->getRootModel(), owner.get());
   EXPECT_FALSE(shape->isOutOfDate());
 
-  setTime(path, 1000);
+  ASSERT_TRUE(saveWithMaterial("theirs", path));
   ASSERT_TRUE(shape->isOutOfDate() && shape->refreshModel());
   EXPECT_NE(shape->getModel(), first.get());
   EXPECT_FALSE(first->sceneGraph.getGraph()->graphModified.isConnected());
@@ -45,42 +57,124 @@ TEST(external_shape, FollowsItsFile) {
   EXPECT_TRUE(shape->getModel()->sceneGraph.required(false));
 }
 
-// A colleague has saved the part meanwhile, or the name leads to another project's part now.
+// A colleague has saved the part meanwhile, or the name leads to another project's part now. That
+// stays, and unless the part's own state is in that file, too, nothing is saved.
 TEST(external_shape, OnlyTheFileThatWasLoadedIsWrittenOver) {
-  for (const bool isRenewed : {true, false}) {
-    const krOS::TestFolder folder;
-    krOS::Filename(folder.path(u"bus")).makeDir();
-    for (const char16_t* const name : {u"wheel.tpf", u"bus/wheel.tpf"}) {
-      ASSERT_TRUE(save(*modelShowing({}), folder.path(name)));
-      setTime(folder.path(name), 1000);
+  for (const bool isRenewed : {true, false})
+    for (const bool isEdited : {true, false}) {
+      const krOS::TestFolder folder;
+      krOS::Filename(folder.path(u"bus")).makeDir();
+      for (const char16_t* const name : {u"wheel.tpf", u"bus/wheel.tpf"})
+        ASSERT_TRUE(save(*modelShowing({}), folder.path(name)));
+      const kr::Reference<model> top = modelShowing({u"wheel.tpf"});
+      ASSERT_TRUE(save(*top, folder.path(u"top.tpf")));
+      const kr::Reference<external_shape> shape = top->sceneGraph.getExternalShapes()[0];
+      ASSERT_TRUE(shape->loadExternalModel());
+      if (isRenewed) {
+        ASSERT_TRUE(saveWithMaterial("theirs", folder.path(u"wheel.tpf")));
+      } else {
+        top->file.setFilename(folder.path(u"bus/top.tpf"));
+      }
+      if (isEdited) shape->getModel()->style.createSurfaceMaterial(new label("ours"));
+
+      const IString path = top->file.getModelLocation();
+      const auto wheels = [&] {
+        return krOS::readFile(folder.path(u"wheel.tpf")) +
+               krOS::readFile(folder.path(u"bus/wheel.tpf"));
+      };
+      const std::string before = wheels();
+      const TestOutput output;
+      EXPECT_EQ(saveWithParts(*top, path), isRenewed && !isEdited);
+      EXPECT_TRUE(output.has("wheel.tpf"));
+      EXPECT_EQ(wheels(), before);
+      EXPECT_TRUE(shape->isOutOfDate() && save(*top, path));
+      EXPECT_TRUE(shape->refreshModel() && saveWithParts(*top, path));
+      EXPECT_FALSE(shape->isOutOfDate());
     }
-    const kr::Reference<model> top = modelShowing({u"wheel.tpf"});
-    ASSERT_TRUE(save(*top, folder.path(u"top.tpf")));
+}
+
+TEST(external_shape, WhatWasSavedByItselfOrPutBackFromABackupIsNoOthers) {
+  for (const bool byItself : {true, false}) {
+    const krOS::TestFolder folder;
+    const IString path = folder.path(u"wheel.tpf");
+    ASSERT_TRUE(save(*modelShowing({}), path) &&
+                save(*modelShowing({u"wheel.tpf"}), folder.path(u"top.tpf")));
+    const kr::Reference<model> top = readModel(folder.path(u"top.tpf"));
     const kr::Reference<external_shape> shape = top->sceneGraph.getExternalShapes()[0];
     ASSERT_TRUE(shape->loadExternalModel());
-    if (isRenewed)
-      setTime(folder.path(u"wheel.tpf"), 1000, 1);
+    model& wheel = *shape->getModel();
+    wheel.style.createSurfaceMaterial(new label("first"));
+    if (byItself)
+      EXPECT_TRUE(save(wheel, path));
     else
-      top->file.setFilename(folder.path(u"bus/top.tpf"));
-    const IString path = top->file.getModelLocation();
-    const std::string before = krOS::readFile(path);
+      setTime(path, 1000);
+    EXPECT_FALSE(shape->isOutOfDate());
+    EXPECT_EQ(shape->isEdited(), !byItself);
+    wheel.style.createSurfaceMaterial(new label("second"));
+    EXPECT_TRUE(shape->refreshModel() && saveWithParts(*top, folder.path(u"top.tpf")));
+    EXPECT_EQ(readModel(path)->style.getNumMaterials(), 2);
+  }
+}
 
-    const auto saveWithParts = [&] {
-      tpf_write_model writer(top.get(), path);
-      writer.setSaveExternalModels(true);
-      return writer.perform();
+template <class Kind>
+Kind* firstOf(model& m) {
+  Kind* first = nullptr;
+  forEachNode(m.sceneGraph.getGraph(), node_range::kOwn, [&](scene_node& node) {
+    if (!first) first = dynamic_cast<Kind*>(&node);
+  });
+  return first;
+}
+
+TEST(external_shape, EachKindOfEditCounts) {
+  const struct {
+    const char* what;
+    std::function<void(model&)> act;
+  } cases[] = {
+      {"a material", [](model& m) { m.style.createSurfaceMaterial(new label("new")); }},
+      {"a level",
+       [](model& m) { m.tessellationSettings.createTessellationSettings(new label("new")); }},
+      {"a variant", [](model& m) { firstOf<scene_node_switch>(m)->disableAll(); }},
+      {"a hidden shape", [](model& m) { firstOf<scene_mesh>(m)->setVisible(false); }},
+      {"a mesh", [](model& m) { addSquare(firstOf<scene_mesh>(m), "own", 7); }},
+  };
+  const krOS::TestFolder folder;
+  TestScene part;
+  part.setRoot(part.part(1, part.choice({part.square(1)})));
+  ASSERT_TRUE(save(*part.owner, folder.path(u"part.tpf")));
+  for (const auto& c : cases) {
+    const kr::Reference<model> top = modelShowing({u"part.tpf"});
+    top->file.setFilename(folder.path(u"top.tpf"));
+    const kr::Reference<external_shape> shape = top->sceneGraph.getExternalShapes()[0];
+    ASSERT_TRUE(shape->loadExternalModel() && !shape->isEdited());
+    c.act(*shape->getModel());
+    EXPECT_TRUE(shape->isEdited()) << c.what;
+  }
+}
+
+// A part that comes with parts of its own brings another model for a file. If both were edited,
+// neither may be lost.
+TEST(external_shape, OfTwoModelsForOneFileTheOneThatWasNotEditedGivesWay) {
+  for (const int numEdited : {0, 1, 2}) {
+    const krOS::TestFolder folder;
+    const auto open = [&](const char16_t* name, std::initializer_list<const char16_t*> parts) {
+      EXPECT_TRUE(save(*modelShowing(parts), folder.path(name)));
+      const kr::Reference<model> m = readModel(folder.path(name));
+      m->sceneGraph.getExternalShapes()[0]->loadExternalModel();
+      return m;
     };
+    ASSERT_TRUE(save(*modelShowing({}), folder.path(u"bolt.tpf")));
+    const kr::Reference<model> wheel = open(u"wheel.tpf", {u"bolt.tpf"}),
+                               car = open(u"car.tpf", {u"bolt.tpf", u"wheel.tpf"});
+    const kr::Reference<external_shape> bolts[] = {wheel->sceneGraph.getExternalShapes()[0],
+                                                   car->sceneGraph.getExternalShapes()[0]};
+    for (int i = 0; i < numEdited; ++i)
+      bolts[i]->getModel()->style.createSurfaceMaterial(new label("new"));
+    car->sceneGraph.getExternalShapes()[1]->associateNewModel(wheel.get());
+    EXPECT_EQ(bolts[0]->getModel() == bolts[1]->getModel(), numEdited < 2);
     const TestOutput output;
-    EXPECT_FALSE(saveWithParts());
-    EXPECT_TRUE(output.has("wheel.tpf"));
-    EXPECT_EQ(krOS::readFile(path), before);
-    for (const char16_t* const name : {u"wheel.tpf", u"bus/wheel.tpf"}) {
-      krOS::FileStatus status;
-      krOS::File::query(folder.path(name), status);
-      EXPECT_EQ(status.getLastModifiedDate(), 1000);
-    }
-    EXPECT_TRUE(save(*top, path));
-    EXPECT_TRUE(shape->refreshModel() && saveWithParts());
+    EXPECT_EQ(saveWithParts(*car, folder.path(u"car.tpf")), numEdited < 2);
+    EXPECT_EQ(output.has("both were edited"), numEdited == 2);
+    EXPECT_EQ(readModel(folder.path(u"bolt.tpf"))->style.getNumMaterials(), numEdited == 1);
   }
 }
 
@@ -120,10 +214,9 @@ TEST(external_shape, APartWithoutAFileIsUpToDateWhereverItsAssemblyGoes) {
   EXPECT_FALSE(shape->isOutOfDate());
 }
 
-// Each shape loads a model of its own. The file gets the edited one, here or elsewhere, and keeps
-// it with the next savings, also into a device or after it was lost. The other one is out of date
-// then.
-TEST(external_shape, OfAPartThatIsShownTwiceTheEditedOneIsSaved) {
+// It is one model. What is edited is saved, and stays with the next savings, also into a device or
+// after the file was lost.
+TEST(external_shape, APartThatIsShownTwiceIsEditedInBothPlaces) {
   for (const tpf_location strategy : {kInPlace, kSingleDirectory, kPackage})
     for (const int edited : {0, 1}) {
       const krOS::TestFolder folder, target;
@@ -152,10 +245,8 @@ TEST(external_shape, OfAPartThatIsShownTwiceTheEditedOneIsSaved) {
         if (!toDevice || strategy == kPackage) writer.setLocationStrategy(strategy);
         writer.setSaveExternalModels(true);
         ASSERT_TRUE(writer.perform());
-        for (int i = 0; i < 2; ++i) {
-          EXPECT_FALSE(shapes[i]->isEdited());
-          EXPECT_EQ(shapes[i]->isOutOfDate(), i != edited);
-        }
+        EXPECT_EQ(shapes[0]->getModel(), shapes[1]->getModel());
+        for (const auto& shape : shapes) EXPECT_FALSE(shape->isEdited() || shape->isOutOfDate());
       }
       const kr::Reference<model> read = readModel(path);
       for (const auto& shape : read->sceneGraph.getExternalShapes()) {

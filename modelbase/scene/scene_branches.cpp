@@ -84,13 +84,12 @@ int scene_node_switch::numEnabled() const {
 }
 
 void scene_node_switch::setEnabled(int i, bool enabled) {
-  m_choices[i].enabled = enabled;
+  if (std::exchange(m_choices[i].enabled, enabled) != enabled) noteEdit();
   m_currentChoice = -1;
 }
 
 void scene_node_switch::setAllEnabled(bool enabled) {
-  for (Choice& choice : m_choices) choice.enabled = enabled;
-  m_currentChoice = -1;
+  for (int i = 0; i < m_choices.size(); ++i) setEnabled(i, enabled);
 }
 
 void scene_node_switch::setValue(int i, double value) {
@@ -100,12 +99,12 @@ void scene_node_switch::setValue(int i, double value) {
 
 bool scene_node_switch::useChoiceForValue(double value) {
   int chosen = -1;
-  for (int i = 0; i < m_choices.size(); ++i) {
-    m_choices[i].enabled = false;
+  for (int i = 0; i < m_choices.size(); ++i)
     if (getValue(i) > value && (chosen < 0 || getValue(i) < getValue(chosen))) chosen = i;
-  }
-  if (chosen >= 0) m_choices[chosen].enabled = true;
-  return std::exchange(m_currentChoice, chosen) != chosen;
+  const int last = m_currentChoice;
+  for (int i = 0; i < m_choices.size(); ++i) setEnabled(i, i == chosen);
+  m_currentChoice = chosen;
+  return last != chosen;
 }
 
 bool scene_node_switch::dump(dump_file& file, int level) const {

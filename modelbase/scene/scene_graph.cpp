@@ -153,17 +153,26 @@ bool scene_graph::hasRulesOf(const scene_graph& guest) const {
 
 void scene_graph::noteRulesOf(const scene_graph& guest, bool changedLooks) {
   m_guests.append(guest.m_number);
-  m_hasGuestLooks |= changedLooks;
+  if (changedLooks) m_rulers.append(guest.m_number);
+}
+
+bool scene_graph::isRuledBy(const kr::vector<const scene_graph*>& above) const {
+  int i = m_rulers.size();
+  for (const scene_graph* const guest : above)
+    if (guest->m_model->style.getNumSubstitutions() > 0 &&
+        (--i < 0 || m_rulers[i] != guest->m_number))
+      return false;
+  return i == 0;
 }
 
 void scene_graph::dropGuests() {
   m_layers.setSize(getNumLayers() - std::exchange(m_numGuestLayers, 0));
   m_guests.clear();
-  m_hasGuestLooks = false;
+  m_rulers.clear();
 }
 
 void scene_graph::dropGuestLooks() {
-  if (m_hasGuestLooks) m_model->style.setOwnAppearance(*this);
+  if (!m_rulers.isEmpty()) m_model->style.setOwnAppearance(*this);
 }
 
 // ---- Layers and categories

@@ -85,6 +85,8 @@ class scene_graph : public kr::ReferenceCount {
   // that, so it goes before the model is written; the other one's next refresh() brings it back.
   bool hasRulesOf(const scene_graph& guest) const;
   void noteRulesOf(const scene_graph& guest, bool changedLooks);
+  // Whether those with rules that have been applied are these, the outermost first.
+  bool isRuledBy(const kr::vector<const scene_graph*>& above) const;
   void dropGuests();  // forgets them, with their layers; the nodes are the caller's business
   void dropGuestLooks();
 
@@ -126,8 +128,8 @@ class scene_graph : public kr::ReferenceCount {
   kr::vector<scene_graph_category> m_categories;
   int m_number;              // stands for the rules of this model, as they are now
   kr::vector<int> m_guests;  // the numbers of the rules of others that have been applied here
+  kr::vector<int> m_rulers;  // those of them that have rules
   int m_numGuestLayers = 0;  // the last ones
-  bool m_hasGuestLooks = false;
   int m_layersAnnounced = 0;
   int m_categoriesAnnounced = 0;
 

@@ -7,6 +7,7 @@
 #include "krLinear/tolerances.h"
 #include "krOS/AppOutput.h"
 #include "modelbase/entity/fetch_next.h"
+#include "modelbase/model/model.h"
 #include "modelbase/scene/scene_graph.h"
 
 // The traversal, its steps, and how each kind of node passes it. They share one file so that the
@@ -282,6 +283,7 @@ bool scene_graph_traversal::traverseExternal(const scene_graph* graph) {
     krOS::AppOutput::getInstance()("Error: An external model lies too deep to be traversed.\n");
     return false;
   }
+  graph->m_model->style.followRulesOf(m_graphs);
   m_graphs.append(graph);
   traverseRoot();
   m_graphs.eraseBack();

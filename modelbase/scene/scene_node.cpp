@@ -2,10 +2,12 @@
 
 #include <algorithm>
 #include <typeinfo>
+#include <utility>
 
 #include "modelbase/entity/dump_file.h"
 #include "modelbase/fit/entity_spline_fit.h"
 #include "modelbase/lod/mesh_levels.h"
+#include "modelbase/model/model.h"
 #include "modelbase/scene/scene_graph.h"
 #include "modelbase/scene/scene_node_initializer.h"
 #include "modelbase/style/point_style.h"
@@ -41,6 +43,14 @@ void scene_node::setLODPtr() { m_lod = m_entity ? m_entity->getEntityLOD() : nul
 void scene_node::clearLODPtr() { m_lod.reset(); }
 void scene_node::setPointStyle(const point_style* style) { m_pointStyle = style; }
 void scene_node::setCurveStyle(const curve_style* style) { m_curveStyle = style; }
+
+void scene_node::setVisible(bool visible) {
+  if (std::exchange(m_visible, visible) != visible) noteEdit();
+}
+
+void scene_node::noteEdit() const {
+  if (model* const owner = m_entity ? m_entity->getModel() : nullptr) owner->savedStates.noteEdit();
+}
 
 void scene_node::setSurfaceStyle(bool front, const surface_side_style* style) {
   side(front).style = style;

@@ -70,7 +70,7 @@ class scene_node {
   void setLayerOverrideIndex(int index) { m_layerOverride = index; }
 
   bool getVisible() const { return m_visible; }
-  void setVisible(bool visible) { m_visible = visible; }
+  void setVisible(bool visible);
 
   const point_style* getPointStyle() const { return m_pointStyle.get(); }
   const curve_style* getCurveStyle() const { return m_curveStyle.get(); }
@@ -93,6 +93,7 @@ class scene_node {
   void setBoundingBox();  // from the levels of detail, else from the spline fit
   void clearLODPtr();
   void setName(const label* name);
+  void noteEdit() const;  // for its model, as nodes send no changes
 
   // Reads a reference to a child. Null also for one that would close a ring.
   scene_node* readChild(tpf_read_interface& in);

@@ -70,11 +70,14 @@ void tpf_write_model::finalFilename(const IString& name) {
 
 bool tpf_write_model::perform() {
   if (m_filename.isEmpty() || !m_model || !initializeOutput()) return false;
-  m_masterFile = new tpf(m_master.path, tpfWriteMode);
-  m_movedModels.append({m_model, nullptr, m_master});
+  m_masterFile = new tpf(m_master.file.path, tpfWriteMode);
   bool succeeded = false;
   try {
-    succeeded = writeModel(m_master, *m_masterFile, *m_model) && finalizeOutput();
+    m_model->assembly.joinParts();
+    if (writeModel(m_master.file, *m_masterFile, *m_model)) {
+      m_master.state = stateWritten(*m_model);
+      succeeded = finalizeOutput();
+    }
   } catch (...) {  // as of a listener
     finish(false);
     throw;
@@ -90,27 +93,20 @@ void tpf_write_model::finish(bool succeeded) {
     for (const auto& undo : m_undos) undo();
     for (const kr::Reference<tpf>& file : m_heldBackModels) file->discard();
     // Some parts may have got into their places all the same: they are no one else's.
-    for (const MovedModel& moved : m_movedModels) {
-      const auto written = m_versions.find(moved.file.path);
-      if (moved.shape && written != m_versions.end() &&
-          isSameFile(moved.file.path, moved.shape->path()))
-        moved.shape->m_version = moved.isOlder ? external_shape::kOlder : written.value();
-    }
+    if (m_strategy != kPackage) noteStates();
   }
 
   m_heldBackTextures.clear();
   m_heldBackModels.clear();
-  m_movedModels.clear();
   m_package.reset();
   m_replacedParts.clear();
   m_versions.clear();
   m_undos.clear();
   m_renamed.clear();
   m_copiedTextures.clear();
-  m_savedModels.clear();
+  m_savedParts.clear();
+  m_partlyWritten = IString();
   m_unpacked.clear();
-  m_writtenParts.clear();
-  m_newestParts.reset();
   m_openModels.clear();
   m_openTargets.clear();
   m_index = {};
@@ -124,13 +120,13 @@ bool tpf_write_model::initializeOutput() {
   if (m_strategy != kPackage) {
     const Filename output(absolutePath(m_filename));
     m_locator.emplace(m_strategy, output.dirname().getPath());
-    m_master = m_locator->placeMaster(output.basename());
+    m_master = {m_model, m_locator->placeMaster(output.basename())};
     return true;
   }
   const IString folder = krOS::createTmpFilename(u"package", u"tovratmp").getPath();
   if (!m_operations.createDirectory(folder)) return false;
   m_locator.emplace(m_strategy, folder);
-  m_master = m_locator->placeMaster(nameOfModel(*m_model, u"master") + u".tpf");
+  m_master = {m_model, m_locator->placeMaster(nameOfModel(*m_model, u"master") + u".tpf")};
   return true;
 }
 
@@ -220,12 +216,8 @@ bool tpf_write_model::goesAlong(const tpf_original_file& file, bool requested) c
 }
 
 bool tpf_write_model::saveExternalModels(const tpf_logical_file& target, model& source) {
-  auto shapes = source.sceneGraph.getExternalShapes();
-  // Of several shapes with one file, one that is loaded needn't be read again.
-  std::ranges::stable_partition(shapes, [](const auto& shape) { return shape->getModel(); });
-
   const IString folder = folderOf(target, source);
-  for (const kr::Reference<external_shape>& shape : shapes) {
+  for (const kr::Reference<external_shape>& shape : source.sceneGraph.getExternalShapes()) {
     if (m_renamed.contains(shape)) continue;
     const tpf_original_file original(tpf_file_kind::kExternalModel, source, shape->name());
     tpf_logical_file saved;
@@ -251,62 +243,76 @@ bool tpf_write_model::isBeingSaved(const model* m) const {
 // failure only if it would be lost.
 bool tpf_write_model::saveExternalModel(external_shape& shape, const tpf_original_file& original,
                                         tpf_logical_file& saved) {
-  if (isBeingSaved(shape.getModel())) return true;
   const IString sourcePath = original.sourcePath();
-  const bool wasLoaded = shape.getModel();
-  if (m_savedModels.contains(sourcePath)) {
-    saved = m_savedModels[sourcePath];
-    if (!wasLoaded) return true;
-    // Each shape loads a model of its own. This one isn't written, but must follow to the new
-    // files.
-    const bool isOlder = !shape.showsSameAs(*m_writtenParts[sourcePath]);
-    m_movedModels.append({shape.getModel(), &shape, saved, isOlder});
-    return placeFilesOf(*shape.getModel(), saved);
+  kr::Reference<model> part = shape.getModel();
+  if (!part) part = original.owner.assembly.findPart(sourcePath);
+  if (const auto known = m_savedParts.find(sourcePath); known != m_savedParts.end()) {
+    const model* const source = known.value().source.get();
+    if (part && source && part != source) return refuseOneOfTwo(original.name);
+    saved = known.value().file;
+    return true;
   }
+  if (isBeingSaved(part.get())) return true;
 
-  const LoadedPart newest = newestPartOf(sourcePath);
-  if (newest.shape && newest.shape->isNewerThan(shape) && !isBeingSaved(newest.shape->getModel())) {
-    const tpf_original_file same(original.kind, *newest.owner, newest.shape->name());
-    return saveExternalModel(*newest.shape, same, saved) &&
-           saveExternalModel(shape, original, saved);
-  }
-  if (!wasLoaded && !shape.loadExternalModel()) {
-    m_output("  Failure to load external model: %S\n", shape.name());
-    return !replacesPackageOf(original);
-  }
-  const kr::Reference<model> external = shape.getModel();
-  m_writtenParts[sourcePath] = &shape;
-  // Loading may have found the file elsewhere.
-  const tpf_original_file found(original.kind, original.owner, shape.name());
-  const int number = numberOf(found);
-  const std::size_t content = isUnpacked(found) ? contentHash(found.name) : 0;
-  // Asked before an empty file keeps the place of a part that has none yet, or lost its own.
-  const bool hasFile = ioBufferedStream::fileSize(found.name) > 0;
-  const bool isAnother = hasFile && shape.isOutOfDate();
-  if (content != 0 && !isAnother) m_unpacked.append({found.name, {number, content}});
-  saved = m_savedModels[sourcePath] = place(found, number);
-  if (hasFile && isSameFile(saved.path, found.name)) {
-    if (isAnother) return refuseToReplace(found.name);
-    m_replacedParts[saved.path] = shape.m_version;
-  }
+  const bool wasLoaded = bool(part);
   if (!wasLoaded) {
-    external->unload.open();
-    external->splineFit.required();
+    if (!shape.loadExternalModel()) {
+      m_output("  Failure to load external model: %S\n", shape.name());
+      return !replacesPackageOf(original);
+    }
+    part = shape.getModel();
+    part->unload.open();
+    part->splineFit.required();
   }
-  const bool written =
-      writeModel(saved, *kr::Reference(new tpf(saved.path, tpfWriteMode)), *external);
-  if (written) {
-    const unpacked_files::copy copy{
-        number, number == 0 ? 0 : contentHash(m_heldBackModels.back()->getPath())};
-    useEqualFile(saved, copy);
-    noteUnpacked(saved.path, copy, m_saveExternalModels);
+  SavedModel& result = m_savedParts[sourcePath];
+  if (wasLoaded) result.source = part;
+  // Loading may have found the file elsewhere.
+  const bool well = savePart(*part, {original.kind, original.owner, shape.name()}, result);
+  saved = result.file;
+  if (!wasLoaded) shape.releaseExternalModel();
+  return well;
+}
+
+bool tpf_write_model::savePart(model& part, const tpf_original_file& file, SavedModel& saved) {
+  const int number = numberOf(file);
+  // Asked before an empty file keeps the place of a part that has none yet, or lost its own.
+  const bool hasFile = ioBufferedStream::fileSize(file.name) > 0;
+  const bool isChanged = hasFile && part.savedStates.isChangedByOthers(file);
+  if (isUnpacked(file) && !isChanged)
+    m_unpacked.append({file.name, {number, contentHash(file.name)}});
+  saved.file = place(file, number);
+  model_saved_states::state replaced;
+  if (hasFile && isSameFile(saved.file.path, file.name)) {
+    if (isChanged) return leaveChangedPart(part, file, saved);
+    replaced = part.savedStates.find(file);
+    m_replacedParts[saved.file.path] = replaced.version;
   }
-  m_savedModels[sourcePath] = saved;
-  if (wasLoaded)
-    m_movedModels.append({external, &shape, saved});
-  else
-    shape.releaseExternalModel();
-  return written;
+  if (!writeModel(saved.file, *kr::Reference(new tpf(saved.file.path, tpfWriteMode)), part))
+    return false;
+  saved.state = stateWritten(part);
+  if (isAlreadyThere(saved, replaced, number)) {
+    m_heldBackModels.back()->discard();
+    m_heldBackModels.eraseBack();
+  }
+  noteUnpacked(saved.file.path, {number, number == 0 ? 0 : saved.state.content},
+               m_saveExternalModels);
+  return true;
+}
+
+// What only others have changed stays, but the parts in it are saved.
+bool tpf_write_model::leaveChangedPart(model& part, const tpf_original_file& file,
+                                       const SavedModel& saved) {
+  if (part.savedStates.isEdited(file)) return refuseToReplace(file.name);
+  m_output.error("Others have changed this external model, and so its file stays as it is: %S\n",
+                 file.name);
+  return placeFilesOf(part, saved.file);
+}
+
+// Of the file that was written last.
+model_saved_states::state tpf_write_model::stateWritten(const model& source) const {
+  const bool isPart = m_strategy != kPackage && source.getModelParent();
+  const std::size_t content = isPart ? contentHash(m_heldBackModels.back()->getPath()) : 0;
+  return {{}, content, source.savedStates.getLastEdit()};
 }
 
 // What the host has gathered in a folder is at home there.
@@ -331,50 +337,36 @@ tpf_logical_file tpf_write_model::place(const tpf_original_file& file, int numbe
   return m_locator->reuse(path);
 }
 
-// Each shape loads a model of its own, here or in another part, and only one of them may hold the
-// changes. The first one counts.
-tpf_write_model::LoadedPart tpf_write_model::newestPartOf(const IString& sourcePath) {
-  if (!m_newestParts) {
-    m_newestParts.emplace();
-    forEachLoadedModel(*m_model, [&](model& m) {
-      for (const kr::Reference<external_shape>& shape : m.sceneGraph.getExternalShapes()) {
-        if (!shape->getModel()) continue;
-        const tpf_original_file file(tpf_file_kind::kExternalModel, m, shape->name());
-        LoadedPart& newest = (*m_newestParts)[file.sourcePath()];
-        if (!newest.shape || shape->isNewerThan(*newest.shape)) newest = {shape, &m};
-      }
-    });
+// Who has a part open that was saved anew, but isn't another, would be refused. Besides, each
+// saving of an unchanged assembly into one folder would leave its parts there once more. Nor does
+// an unpacked part that wasn't changed here take the place of what others made of it.
+bool tpf_write_model::isAlreadyThere(SavedModel& saved, const model_saved_states::state& replaced,
+                                     int number) {
+  const std::size_t content = saved.state.content;
+  if (content != 0 && content == replaced.content) {
+    m_versions[saved.file.path] = replaced.version;
+    return true;
   }
-  const auto found = m_newestParts->find(sourcePath);
-  return found == m_newestParts->end() ? LoadedPart() : found.value();
-}
-
-// Else each saving of an unchanged assembly into one folder would leave its parts there once more.
-// Nor does an unpacked part that wasn't changed here take the place of what others made of it.
-void tpf_write_model::useEqualFile(tpf_logical_file& saved, const unpacked_files::copy& copy) {
-  tpf& written = *m_heldBackModels.back();
-  IString equal = earlierPlace(copy.file);
-  if (!equal.isEmpty() && !isSameFile(equal, saved.path) &&
-      unpackedFiles()->find(equal)->content == copy.content) {
-    m_versions[equal] = external_shape::kOlder;
-  } else {
-    krOS::FileVersion version;
-    const auto found = std::ranges::find_if(saved.namesakes, [&](const IString& path) {
-      version = m_operations.getStatus(path).getVersion();
-      return holdSamePartitions(path, written.getPath());
-    });
-    if (found == saved.namesakes.end()) return;
-    equal = *found;
-    m_versions[equal] = version;
+  const IString earlier = earlierPlace(number);
+  if (!earlier.isEmpty() && !isSameFile(earlier, saved.file.path) &&
+      unpackedFiles()->find(earlier)->content == content) {
+    m_versions[earlier] = {};
+    saved.file = m_locator->reuse(earlier);
+    return true;
   }
-  written.discard();
-  m_heldBackModels.eraseBack();
-  saved = m_locator->reuse(equal);
+  for (const IString& path : saved.file.namesakes) {
+    const krOS::FileVersion version = m_operations.getStatus(path).getVersion();
+    if (!holdSamePartitions(path, m_heldBackModels.back()->getPath())) continue;
+    m_versions[path] = version;
+    saved.file = m_locator->reuse(path);
+    return true;
+  }
+  return false;
 }
 
 // Where the names in a written model start. What goes into a pipe may end anywhere.
 IString tpf_write_model::folderOf(const tpf_logical_file& target, const model& source) const {
-  const bool isMaster = target.path == m_master.path;
+  const bool isMaster = target.path == m_master.file.path;
   if (isMaster && m_isStream) return source.file.getFilenameBase();
   if (m_strategy == kPackage && !isMaster) return model_file::kPackagePrefix;
   return Filename(isMaster ? absolutePath(m_filename) : target.path).dirname().getPath();
@@ -407,8 +399,9 @@ IString tpf_write_model::nameOfMissing(const IString& oldName, const tpf_origina
 void tpf_write_model::rename(external_shape& shape, const IString& name) {
   m_renamed.insert(&shape);
   if (name == shape.name()) return;  // nobody need hear of it
-  m_undos.append([&shape, old = shape.m_filename] { shape.setFilename(old.get()); });
-  shape.setFilename(new label(name));
+  m_undos.append([&shape, old = shape.m_filename] { shape.m_filename = old; });
+  // The assembly goes on by the old names until the files are in their places.
+  shape.m_filename = new label(name);
 }
 
 bool tpf_write_model::copyExternalFileTextures(const tpf_logical_file& target, model& source) {
@@ -523,12 +516,20 @@ bool tpf_write_model::refuseToReplace(const IString& part) const {
   return false;
 }
 
+bool tpf_write_model::refuseOneOfTwo(const IString& part) const {
+  m_output.error(
+      "Error: the assembly has two models for this external model, and both were edited.\n"
+      "  Nothing was saved. Release one of them, or save it by itself elsewhere: %S\n",
+      part);
+  return false;
+}
+
 bool tpf_write_model::finalizeOutput() {
   if (!putFilesInPlace()) return false;
   if (m_strategy != kPackage) return true;
-  if (!writePackageFile(kPackageMasterEntry, CString(m_master.newName.asUTF8()) + '\n') ||
+  if (!writePackageFile(kPackageMasterEntry, CString(m_master.file.newName.asUTF8()) + '\n') ||
       !writePackageFile(kPackageMarkEntry, "") ||
-      !writePackageFile(u"index.txt", m_index.asText(m_master.newName)))
+      !writePackageFile(u"index.txt", m_index.asText(m_master.file.newName)))
     return false;
   return m_operations.getStatus(m_filename).isDirectory() ? replaceFolderByPackage()
                                                           : writePackage(m_filename, 0666);
@@ -559,7 +560,9 @@ bool tpf_write_model::putFilesInPlace() {
     const bool isInPlace = isAsLoaded(file->getFilename()) && file->putInPlace();
     if (file->hasReachedTarget())
       m_versions[file->getFilename()] = m_operations.getStatus(file->getFilename()).getVersion();
-    if (!isInPlace) return fail(file->getFilename());
+    if (isInPlace) continue;
+    m_partlyWritten = file->getFilename();
+    return fail(file->getFilename());
   }
   return true;
 }
@@ -642,33 +645,54 @@ bool tpf_write_model::copyDirToPackage(krOS::ProtectedWrite& target, int mode) c
   return error.num() == 0;
 }
 
+void tpf_write_model::forEachSaved(const std::function<void(SavedModel&)>& visit) {
+  visit(m_master);
+  for (auto&& [sourcePath, saved] : m_savedParts)
+    if (saved.source) visit(saved);
+}
+
 // Afterwards all is as if the models had been read from the new files.
 void tpf_write_model::adoptNewFiles() {
-  for (const MovedModel& moved : m_movedModels) {
-    model_file& file = moved.source->file;
-    const IString& path = moved.shape ? moved.file.path : m_filename;
+  forEachSaved([&](const SavedModel& saved) {
+    model_file& file = saved.source->file;
+    const bool isMaster = saved.source == m_model;
+    const IString& path = isMaster ? m_filename : saved.file.path;
     if (m_strategy != kPackage) {
       if (tpf_read_model* const reader = file.getOwnTPFReader()) reader->reset(path);
       file.setFilename(path);
-    } else if (moved.shape) {
-      file.setTPFReader(m_model->file.getOwnTPFReader(), false);
-      file.setFilename(moved.file.newName);
-    } else {
+    } else if (isMaster) {
       m_package->fileRenamed(path);
       file.setTPFReader(m_package.get());
       file.setFilename(path);
+    } else {
+      file.setTPFReader(m_model->file.getOwnTPFReader(), false);
+      file.setFilename(saved.file.newName);
     }
-  }
-  for (const MovedModel& moved : m_movedModels) {
-    if (!moved.shape) continue;
-    const auto known = m_versions.find(moved.file.path);
-    const bool isKnown = m_strategy != kPackage && known != m_versions.end();
-    moved.shape->recordFile(moved.isOlder ? external_shape::kOlder
-                            : isKnown     ? known.value()
-                                          : moved.shape->fileVersion());
-  }
+    saved.source->assembly.forgetFiles();
+  });
+  noteStates();
   if (unpacked_files* const files = unpackedFiles(); files && m_strategy != kPackage)
     for (const auto& [path, copy] : m_unpacked) files->set(path, copy);
+}
+
+// What the models know of their files now.
+void tpf_write_model::noteStates() {
+  forEachSaved([&](SavedModel& saved) {
+    model& source = *saved.source;
+    if (!source.getModelParent()) return;
+    if (m_strategy == kPackage) {
+      const tpf_original_file file(tpf_file_kind::kExternalModel, source,
+                                   source.file.getModelLocation());
+      saved.state.version = source.file.getVersion(file.name);
+      return source.savedStates.note(file.sourcePath(), saved.state);
+    }
+    const auto version = m_versions.find(saved.file.path);
+    if (version == m_versions.end()) return;
+    saved.state.version = version.value();
+    const bool isWhole = saved.file.path != m_partlyWritten;
+    source.savedStates.note(withoutLinks(saved.file.path),
+                            isWhole ? saved.state : model_saved_states::state{version.value()});
+  });
 }
 
 }  // namespace krModelDefn

@@ -8,6 +8,7 @@
 #include "kr/unordered_map.h"
 #include "kr/vector.h"
 #include "krOS/ProtectedWrite.h"
+#include "modelbase/model/model_saved_states.h"
 #include "modelbase/tpf/tpf_file_locator.h"
 #include "modelbase/tpf/tpf_file_operations.h"
 #include "modelbase/tpf/tpf_reference_index.h"
@@ -37,8 +38,8 @@ class tpf_write_model {
   // Other files that aren't saved along stay where they lie, and the saved model finds them there;
   // references.h tells how it names them.
   //
-  // An external model on the disk is written over only if it is still the one that was loaded.
-  // Otherwise nothing is saved.
+  // An external model on the disk is written over only if others haven't changed it. What they have
+  // changed stays, and a message names it. If it was edited here, too, nothing is saved.
   using location = tpf_location;
 
   tpf_write_model(model* source, const IString& filename);
@@ -60,17 +61,10 @@ class tpf_write_model {
   int getNumLODEntities() const { return m_numLODEntities; }
 
  private:
-  struct MovedModel {
-    kr::Reference<model> source;
-    kr::Reference<external_shape> shape;  // null for the master
+  struct SavedModel {
+    kr::Reference<model> source;  // null if it is loaded only to be saved
     tpf_logical_file file;
-    bool isOlder = false;  // than what was written there
-  };
-
-  // A loaded part, and the model that shows it.
-  struct LoadedPart {
-    kr::Reference<external_shape> shape;
-    const model* owner = nullptr;
+    model_saved_states::state state{};
   };
 
   void finish(bool succeeded);
@@ -89,8 +83,10 @@ class tpf_write_model {
   bool saveExternalModels(const tpf_logical_file& target, model& source);
   bool saveExternalModel(external_shape& shape, const tpf_original_file& original,
                          tpf_logical_file& saved);
-  LoadedPart newestPartOf(const IString& sourcePath);
-  void useEqualFile(tpf_logical_file& saved, const unpacked_files::copy& copy);
+  bool savePart(model& part, const tpf_original_file& file, SavedModel& saved);
+  bool leaveChangedPart(model& part, const tpf_original_file& file, const SavedModel& saved);
+  model_saved_states::state stateWritten(const model& source) const;
+  bool isAlreadyThere(SavedModel& saved, const model_saved_states::state& replaced, int number);
   bool isBeingSaved(const model* m) const;
   IString folderOf(const tpf_logical_file& target, const model& source) const;
   IString nameOfSaved(const IString& oldName, const tpf_original_file& original,
@@ -103,13 +99,16 @@ class tpf_write_model {
   IString openTexture(const tpf_original_file& original, ioBufferedStreamInput& input) const;
 
   bool refuseToReplace(const IString& part) const;
+  bool refuseOneOfTwo(const IString& part) const;
   bool finalizeOutput();
   bool putFilesInPlace();
   bool writePackageFile(const IString& name, const krString::CString& content) const;
   bool writePackage(const IString& path, int mode);
   bool replaceFolderByPackage();
   bool copyDirToPackage(krOS::ProtectedWrite& target, int mode) const;
+  void forEachSaved(const std::function<void(SavedModel&)>& visit);
   void adoptNewFiles();
+  void noteStates();
 
   const krOS::AppOutput& m_output = krOS::AppOutput::getInstance();
   tpf_file_operations m_operations;
@@ -121,23 +120,22 @@ class tpf_write_model {
 
   std::optional<tpf_file_locator> m_locator;
   tpf_reference_index m_index;
-  tpf_logical_file m_master;
+  SavedModel m_master;
   kr::Reference<tpf> m_masterFile;
-  kr::Reference<tpf_read_model> m_package;                                       // that was written
-  kr::unordered_map<IString, tpf_logical_file> m_copiedTextures, m_savedModels;  // by source path
+  kr::Reference<tpf_read_model> m_package;                          // that was written
+  kr::unordered_map<IString, tpf_logical_file> m_copiedTextures;    // by source path
+  kr::unordered_map<IString, SavedModel> m_savedParts;              // by source path
   kr::vector<std::pair<IString, unpacked_files::copy>> m_unpacked;  // of no file: needn't be
-  kr::unordered_map<IString, kr::Reference<external_shape>> m_writtenParts;  // by source path
-  std::optional<kr::unordered_map<IString, LoadedPart>> m_newestParts;       // by source path
-  kr::unordered_set<kr::Reference<const entity>> m_renamed;  // shared ones are met again
-  kr::vector<const model*> m_openModels;                     // whose files are being placed
-  kr::vector<IString> m_openTargets;                         // where those go
+  kr::unordered_set<kr::Reference<const entity>> m_renamed;         // shared ones are met again
+  kr::vector<const model*> m_openModels;                            // whose files are being placed
+  kr::vector<IString> m_openTargets;                                // where those go
 
   kr::vector<std::unique_ptr<krOS::ProtectedWrite>> m_heldBackTextures;
   kr::vector<kr::Reference<tpf>> m_heldBackModels;  // the master last
-  kr::vector<MovedModel> m_movedModels;             // those that stay in memory
-  // What is written over, as it lay on the disk, and what the models will know of their files: what
-  // others have saved since then is noticed.
+  // What is written over, as it lay on the disk, and the parts' files as they lie there in the end:
+  // what others have saved since then is noticed.
   kr::unordered_map<IString, krOS::FileVersion> m_replacedParts, m_versions;
+  IString m_partlyWritten;                    // the file during which the disk failed
   kr::vector<std::function<void()>> m_undos;  // each gives something its old name back
   int m_numFitEntities = 0, m_numLODEntities = 0;
 };

@@ -282,9 +282,11 @@ TEST(tpf_write_model, WhatAColleagueSavesMeanwhileStays) {
     };
     c.others = colleague;
     const TestOutput output;
+    part->getModel()->style.createSurfaceMaterial(new label("ours"));
     const bool wasSaved = saveWithParts();
     EXPECT_EQ(krOS::doesFileExist(folder.path(u"top.tpf")), wasSaved);
     EXPECT_TRUE(part->isOutOfDate());
+    part->getModel()->style.createSurfaceMaterial(new label("ours too"));
     EXPECT_FALSE(saveWithParts());
     EXPECT_TRUE(output.has("Nothing was saved."));
     EXPECT_EQ(krOS::readFile(path), theirs);

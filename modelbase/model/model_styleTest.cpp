@@ -6,6 +6,7 @@
 #include "modelbase/material/surface_material_iterator.h"
 #include "modelbase/model/SampleModel.h"
 #include "modelbase/scene/TestScene.h"
+#include "modelbase/scene/scene_graph_traversal.h"
 #include "modelbase/style/substitution.h"
 #include "modelbase/style/surface_side_style.h"
 
@@ -513,6 +514,40 @@ TEST(model_style, LooksDoNotDependOnWhenAModelWasLoadedRefreshedOrSaved) {
     ASSERT_TRUE(models.saveAll() && fresh.saveAll());
     for (const int i : {0, 1, 2})
       EXPECT_EQ(looksOf(*models.read(i)), looksOf(*fresh.read(i))) << "seed " << seed;
+  }
+}
+
+// An overview shows a seat in two cars, of which one has rules for a market.
+TEST(model_style, APartInTwoAssembliesFollowsTheRulesOfEach) {
+  class Looks : public scene_graph_traversal {
+   public:
+    explicit Looks(const scene_graph* graph) : scene_graph_traversal(graph) {}
+    void visitMesh(scene_mesh* node) override {
+      text += node->getLayeredShader(true)->getFirstShader()->getName()->asUTF8()[0];
+    }
+    std::string text;
+  };
+  const krOS::TestFolder folder;
+  const kr::Reference<model> seat = new model;
+  FixedTree::giveTo(*seat, [&](FixedTree& tree) {
+    scene_node* const node = tree->newMesh(tree.thing());
+    node->setSurfaceStyle(true, styleWith(*seat, "plain"));
+    return node;
+  });
+  const kr::Reference<model> german = modelShowing({u"seat.tpf"});
+  material(*german, "red");
+  german->style.addSubstitution(new surface_material_substitute_all(u"red"));
+  ASSERT_TRUE(save(*seat, folder.path(u"seat.tpf")) && save(*german, folder.path(u"german.tpf")) &&
+              save(*modelShowing({u"seat.tpf"}), folder.path(u"plain.tpf")));
+  const kr::Reference<model> overview = modelShowing({u"german.tpf", u"plain.tpf", u"german.tpf"});
+  overview->file.setFilename(folder.path(u"overview.tpf"));
+  ASSERT_TRUE(overview->unload.loadEverything());
+  for (int time = 0; time < 2; ++time) {
+    overview->sceneGraph.required(false);
+    Looks looks(overview->sceneGraph.getGraph());
+    looks.enableAllChoices(true);
+    looks.traverse();
+    EXPECT_EQ(looks.text, "rpr");
   }
 }
 

@@ -165,10 +165,16 @@ void external_shape::show(const kr::Reference<model>& external) {
   disconnectModel();
   m_model = external;
   m_model->assembly.addPlace(m_owner, this);
-  connectSignals(m_model.get());
   if (m_model->sceneGraph.isOutOfDate()) m_model->sceneGraph.required(true);
+  // Not by connectSignals(): thousands may show the model, and it would look for each among all.
+  m_connections = std::make_unique<krRTB::SignalClient>();
+  const auto listen = [&](auto& signal, auto slot) {
+    signal.addCallback(new krRTB::MemberFunction(this, slot), *m_connections);
+  };
+  listen(m_model->valueSignal, &external_shape::modelEdited<value_modification>);
+  listen(m_model->appearanceSignal, &external_shape::modelEdited<appearance_modification>);
   if (scene_graph* const graph = m_model->sceneGraph.getGraph())
-    listenTo(graph->graphModified, &external_shape::graphModified);
+    listen(graph->graphModified, &external_shape::graphModified);
   if (m_owner) m_model->unload.openWith(m_owner->unload);
   loadUnloadSignal.send(true);
 }
@@ -176,9 +182,7 @@ void external_shape::show(const kr::Reference<model>& external) {
 void external_shape::disconnectModel() {
   if (!m_model) return;
   m_model->assembly.removePlace(m_owner, this);
-  disconnectSignals(m_model.get());
-  if (scene_graph* const graph = m_model->sceneGraph.getGraph())
-    stopListeningTo(graph->graphModified);
+  m_connections.reset();
 }
 
 bool external_shape::dump(dump_file& out, int level, const char* role) const {

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <memory>
+
 #include "modelbase/entity/entity.h"
 #include "modelbase/entity/shared_string.h"
 #include "modelbase/entity/transformation_matrix.h"
@@ -72,11 +74,16 @@ class external_shape : public entity {
   kr::Reference<model> readModel() const;
   void replaceModel(const kr::Reference<model>& external);
   void disconnectModel();
+  template <class Change>
+  void modelEdited(Change& change) {
+    resendMessage(change);
+  }
   void graphModified(bool kept) { graphUpdatedSignal.send(kept); }
 
   kr::Reference<label> m_filename;
   const model* m_owner;
   kr::Reference<model> m_model;
+  std::unique_ptr<krRTB::SignalClient> m_connections;  // to the model
 };
 
 // An external shape, placed in the frame of the representation that holds it.

@@ -16,8 +16,8 @@ class model;
 // file name before relative names are used.
 //
 // An assembly has one model in memory for each part's file: all shapes that name it, in whichever
-// part, show the same one. So after several of them have let it go, it still is one model, which
-// belongs to one thread.
+// part, show the same one. So after several of them have let it go it still is one model, for one
+// thread, and the parts in it may be shown elsewhere, too.
 class external_shape : public entity {
  public:
   external_shape(const model* owner, const kr::Reference<label>& filename);

@@ -62,11 +62,17 @@ class Display : public krScene::NodeDirtyListener {
   // What lies behind the scene. For a sky: an ImageGeometry with the property kUnderlay that fills
   // the window of w x h pixels, by AffineMatrix().translate(w / 2, h / 2, 0).scale(w / 2, h / 2, 1)
   // as its matrix. Its material is of the type "Background" and holds "backplateMapping" =
-  // "latLong" (or "cube") and the picture's path as "backplateTexture". For the ray tracer it also
-  // needs "RayTracingMaterialHint" = "BackplateMIC", "backplateUVMatrix" =
-  // AffineMatrix().scale(1 / w, 1 / h, 1), and as "sourceImage" the path of the light that
-  // setEnvironmentLight has: that lights the scene, and not what is seen behind it. Textures of a
-  // sun and a sky show only in real time, and behind a "cube" picture.
+  // "latLong" (or "cube"), which a photo leaves out, and the picture's path as "backplateTexture".
+  // For the ray tracer it also needs "RayTracingMaterialHint" = "BackplateMIC" and
+  // "backplateUVMatrix" = AffineMatrix().scale(1 / w, 1 / h, 1). Textures of a sun and a sky show
+  // only in real time, and behind a "cube" picture.
+  //
+  // With a backplate, traced scenes take their sky from its "sourceImage": the path of the light
+  // that setEnvironmentLight has. It lights them, and isn't what is seen behind them.
+  //
+  // To turn the surroundings, give the group of setEnvironmentLight and this material a
+  // "globalIBLMatrix" = AffineMatrix().rotateZ(radians), and the sky that is seen the opposite
+  // angle, "backplateRotation" = "0 0 -degrees".
   void setBackplateRoot(krScene::Node* root);
   static void reloadBackplateImage();  // after its file was written anew
   virtual void reset();                // of the paging of geometry

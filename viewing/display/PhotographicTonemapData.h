@@ -5,6 +5,8 @@ namespace krViewing {
 // How the light of the scene becomes a picture: a camera's exposure and the film's response. At
 // first greys of 64, 128, 191 and 255 become 28, 127, 198 and 233. Colours stay nearly as they were
 // chosen with a shutterSpeed of 0.486, burnHighlights 1, gammaScale 0.24 and crushBlacks 0.
+// While it isn't active, light itself is shown: a grey of 128 as 55. So the exact colours of a
+// scale are given on the sRGB curve: 188 is shown as 128.
 class PhotographicTonemapData {
  public:
   bool IsValid() const;  // all fields lie in the ranges named below

@@ -73,7 +73,7 @@ double meshReach(const CompactMesh& mesh) {
 std::vector<krLinear::Point> growPieces(const CompactMesh& surface,
                                         const MeshTriAdjTris& neighbours, const Array<int>& pieceOf,
                                         const std::vector<double>& shares) {
-  constexpr double kWay = 5e-10, kOwnWay = 5e-14;
+  constexpr double kWay = 5e-10, kOwnWay = 1e-12;
   constexpr double kMost = 4;  // times the way, at sharp corners
   const double reach = meshReach(surface);
   std::mt19937 random;

@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <numeric>
 #include <utility>
 #include <vector>
@@ -17,6 +18,7 @@
 #include "geometry/mesh/elements/MeshCache.h"
 #include "geometry/mesh/elements/MeshChannels.h"
 #include "geometry/mesh/elements/TriangleEdges.h"
+#include "krLinear/operations.h"
 
 namespace krGeom {
 namespace {
@@ -150,22 +152,40 @@ class Pieces {
   int m_number;
 };
 
-// All but those that lie back to back with another piece all over, or with themselves, as in meshes
-// to be seen from both sides: they are the other side of it. A single triangle is a scrap.
+// All but those that are the other side of something, as in meshes to be seen from both sides:
+// bodies that are flat or lie back to back with another piece all over, and sheets of which most
+// does so. A single triangle is a scrap.
 std::vector<bool> Pieces::findOwn(const CompactMesh& mesh, const TriangleFinder& finder) const {
   constexpr int kUnknown = -2;
-  std::vector<int> backs(m_number, kUnknown);  // behind all triangles, -1 without such a piece
-  std::vector<int> sizes(m_number);
+  struct Piece {
+    int back = kUnknown;  // behind all triangles, -1 if there is no such piece
+    int numTriangles = 0, numBacked = 0;
+    double area = 0, volume = 0;
+    bool isOpen = false;
+    bool isOwn() const {
+      if (isOpen) return numTriangles > 1 && 2 * numBacked < numTriangles;
+      return back < 0 && std::abs(volume) > 1e-6 * area * std::sqrt(area);
+    }
+  };
+  std::vector<Piece> pieces(m_number);
   for (int t = 0; t < mesh.getNumTriangles(); ++t) {
+    Piece& piece = pieces[m_pieceOf[t]];
     const int behind = finder.findBack(mesh.getTriangles()[t]);
     const int back = behind < 0 ? -1 : m_pieceOf[behind];
-    int& known = backs[m_pieceOf[t]];
-    known = known == kUnknown || known == back ? back : -1;
-    ++sizes[m_pieceOf[t]];
+    piece.back = piece.back == kUnknown || piece.back == back ? back : -1;
+    piece.isOpen = piece.isOpen || m_neighbours.numTris(t) < 3;
+    piece.numBacked += behind >= 0;
+    ++piece.numTriangles;
+    const auto corner = [&](int i) {
+      return m_surface.getVertices()[m_surface.getTriangles()[t][i]].asPoint() -
+             m_surface.getVertices()[0].asPoint();
+    };
+    const krLinear::Vector twiceArea = cross(corner(1) - corner(0), corner(2) - corner(0));
+    piece.area += twiceArea.length() / 2;
+    piece.volume += corner(0) * twiceArea / 6;
   }
   std::vector<bool> isOwn;
-  for (int piece = 0; piece < m_number; ++piece)
-    isOwn.push_back(backs[piece] < 0 && sizes[piece] > 1);
+  for (const Piece& piece : pieces) isOwn.push_back(piece.isOwn());
   return isOwn;
 }
 
@@ -178,21 +198,20 @@ bool Pieces::runAlike(int t, int u) const {
   return false;
 }
 
-// Those that have one side only, and open ones that still have an edge of more than two triangles.
+// Sheets that have one side only, or still an edge of more than two triangles.
 std::vector<bool> Pieces::findTwisted() const {
-  std::vector<bool> isOneSided(m_number), isOpen(m_number), isCrowded(m_number);
+  std::vector<bool> isOpen(m_number), isTwisted(m_number);
   Windings windings(m_surface.getNumTriangles());
   for (int t = 0; t < m_surface.getNumTriangles(); ++t) {
+    if (m_neighbours.numTris(t) < 3) isOpen[m_pieceOf[t]] = true;
+    if (m_neighbours.numTris(t) > 3) isTwisted[m_pieceOf[t]] = true;
     for (int i = 0; i < m_neighbours.numTris(t); ++i) {
       const int u = m_neighbours.triIndices(t)[i];
-      if (!windings.join(t, u, runAlike(t, u))) isOneSided[m_pieceOf[t]] = true;
+      if (!windings.join(t, u, runAlike(t, u))) isTwisted[m_pieceOf[t]] = true;
     }
-    if (m_neighbours.numTris(t) < 3) isOpen[m_pieceOf[t]] = true;
-    if (m_neighbours.numTris(t) > 3) isCrowded[m_pieceOf[t]] = true;
   }
-  std::vector<bool> isTwisted;
   for (int piece = 0; piece < m_number; ++piece)
-    isTwisted.push_back(isOneSided[piece] || (isOpen[piece] && isCrowded[piece]));
+    isTwisted[piece] = isTwisted[piece] && isOpen[piece];
   return isTwisted;
 }
 

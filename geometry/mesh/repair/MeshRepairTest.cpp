@@ -368,6 +368,16 @@ TEST(MeshRepair, OpensNoBodyToMendAnother) {
          }
        },
        27},
+      {"a common edge, and some triangles wound both ways",
+       [&](CompactMesh& box) {
+         addBoxAt(box, 3, 3);
+         const CompactMesh front = box;
+         for (int t = 0; t < front.getNumTriangles(); ++t) {
+           const MeshTriangle& triangle = front.getTriangles()[t];
+           if (t % 7 < 4) addTriangles(box, {{{triangle[0], triangle[2], triangle[1]}}});
+         }
+       },
+       54},
       {"a common edge", [&](CompactMesh& box) { addBoxAt(box, 3, 3); }, 54},
       {"a common side", [&](CompactMesh& box) { addBoxAt(box, 3, 0); }, 54},
       {"part of a side", [&](CompactMesh& box) { addBoxAt(box, 3, 1); }, 54},

@@ -17,9 +17,10 @@ using krLinear::Vector;
 // All in metres.
 constexpr double kSidewaysSlack = 0.01;  // the last move may have ended a little beyond an edge
 constexpr double kBesideWalls = 0.3;  // what the raster keeps free there beyond the walker's radius
-constexpr double kHair = 0.001;       // more than floats are off within kFarthest
-constexpr double kShortPiece = 0.02;  // longer than the slack, shorter than any gap
-constexpr double kLongPiece = 1;      // crosses far fewer polygons than the next line allows
+constexpr double kPastCorners = 0.035;  // of slanting edges, where the raster leaves steps
+constexpr double kHair = 0.001;         // more than floats are off within kFarthest
+constexpr double kShortPiece = 0.02;    // longer than the slack, shorter than any gap
+constexpr double kLongPiece = 1;        // crosses far fewer polygons than the next line allows
 constexpr int kMostCrossed = 128;
 
 // Who comes nearer to an edge by less than this share of his way walks alongside it.
@@ -82,11 +83,13 @@ class SpotFinder : public dtPolyQuery {
 class StraightMove {
  public:
   // `margin`: how much further the walker must stay from the edges than the mesh provides for.
-  StraightMove(const dtNavMeshQuery& query, const Vector& direction, const Spot& start,
-               double margin)
+  StraightMove(const dtNavMeshQuery& query, const Point& from, const Vector& direction,
+               const Spot& start, double margin)
       : m_query(query),
+        m_start(from),
         m_from(start.point),
         m_direction(direction),
+        m_aside(std::max(groundLength(start.point - from), kPastCorners)),
         m_spot(start),
         m_margin(margin) {}
 
@@ -95,7 +98,7 @@ class StraightMove {
       const double before = m_done;
       const double room = roomAround();
       const double piece = std::clamp(room - m_margin, kShortPiece, kLongPiece);
-      const bool passed = castTo(std::min(length, m_done + piece)) || slipPast(length);
+      const bool passed = castTo(std::min(length, m_done + piece)) || walkBeside(length);
       const double leastRoom = std::min(m_margin, room - kAlongside * (m_done - before));
       if (m_margin > 0 && roomAround() < leastRoom) return before;
       if (!passed) return std::max(0.0, m_done - kHair);
@@ -128,32 +131,28 @@ class StraightMove {
     return passed;
   }
 
-  // A ray through a corner, or along an edge, can stop on open floor. From a hair ahead or aside it
-  // then gets on. The piece ends on the segment again, so no number of tries leads through a wall.
-  bool slipPast(double length) {
-    PointFlt onSurface;
-    m_query.closestPointOnPoly(m_spot.polygon, &m_spot.point.x, &onSurface.x, nullptr);
-    const Spot stop = m_spot;
-    const double done = m_done;
-    const Vector side(m_direction.z, 0, -m_direction.x);
-    for (const Vector& way : {m_direction, m_direction + side, m_direction - side}) {
-      const Point aside = Point(onSurface) + way * kHair;
-      if (const auto spot = SpotFinder::find(m_query, aside, 0, kSameFloor)) {
-        m_spot = *spot;
-        if (castTo(std::min(length, done + kShortPiece))) return true;
-        m_spot = stop;
-        m_done = done;
-      }
-    }
-    return false;
+  // A ray along an edge, or through a corner, can stop where he would hardly leave the surface. Who
+  // is beside it may go on as long as he comes no farther from it than he was.
+  bool walkBeside(double length) {
+    const double done = std::min(length, m_done + kShortPiece);
+    Point at = m_start + m_direction * done;
+    at.y = m_spot.point.y;
+    const auto spot = SpotFinder::find(m_query, at, m_aside, kSameFloor);
+    if (!spot) return false;
+    m_spot = *spot;
+    m_done = done;
+    m_from = Point(spot->point) - m_direction * done;
+    return true;
   }
 
   static constexpr double kSameFloor = 0.5;  // the heights of neighbouring polygons differ by less
 
   const dtNavMeshQuery& m_query;
   const dtQueryFilter m_filter;
-  const Point m_from;
+  const Point m_start;       // of the walker
+  Point m_from;              // of the line on the surface that he follows, perhaps a little aside
   const Vector m_direction;  // level, of length 1
+  const double m_aside;      // how far from the surface he may be
   Spot m_spot;
   const double m_margin;
   double m_done = 0;
@@ -179,7 +178,8 @@ Point NavMesh::moveStraight(const Point& from, const Point& to, double radius,
 
   const double margin = std::max(0.0, radius - m_header.entityRadius);
   const double reached =
-      StraightMove(*m_query, Vector(way.x, 0, way.z) / length, *spot, margin).advance(length);
+      StraightMove(*m_query, start, Vector(way.x, 0, way.z) / length, *spot, margin)
+          .advance(length);
   return reached == length ? to : from + (to - from) * (reached / length);
 }
 

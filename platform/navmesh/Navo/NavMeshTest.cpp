@@ -168,6 +168,23 @@ TEST_F(NavMeshTest, WhoBeginsBesideAWallIsHeldByIt) {
   }
 }
 
+// Whose edges are jagged, as the raster leaves them.
+TEST_F(NavMeshTest, WhoWalksAlongASlantingWallGetsOn) {
+  for (const double angle : {0.1, 0.3}) {
+    m_scene = {};
+    addFloor();
+    const Vector along(std::cos(angle), std::sin(angle), 0), away(-along.y, along.x, 0);
+    m_scene.addRectangle(PointFlt(Point() - along * 8), krLinear::VectorFlt(along * 16), {0, 0, 3});
+    ASSERT_EQ(build(), kSuccess);
+    for (int i = 0; i < 100; ++i) {
+      const Point from = Point() + along * (i * 0.08 - 6) + away * 0.42;
+      Point at = from;
+      for (int k = 0; k < 40; ++k) at = move(at, at + along * 0.05);
+      EXPECT_NEAR((at - from).length(), 2, 1e-6) << angle << ' ' << i;
+    }
+  }
+}
+
 TEST_F(NavMeshTest, AWiderWalkerStopsEarlierButCanBackAway) {
   addFloor();
   m_scene.addBox({2, -12, 0}, {1, 24, 3});

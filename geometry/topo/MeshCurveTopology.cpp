@@ -103,16 +103,6 @@ Point pointOnFace(TopoMeshFace face, const krLinear::Point& position, double tol
   return coord.setFromPoint(face, position) ? new TopoMeshPoint(coord, tolerance) : nullptr;
 }
 
-bool hasEquivalentEndPoint(const Point& p, const Curves& curves, double tolerance) {
-  for (const Curve& curve : curves) {
-    if (curve.isEmpty()) continue;
-    for (const Point& end : {curve.front(), curve.back()}) {
-      if (end != p && equivalent(p, end, tolerance)) return true;
-    }
-  }
-  return false;
-}
-
 // Moves the free end b on in its direction to where that leaves the triangle.
 void extendSegment(const Point& a, const Point& b, double tolerance) {
   const krLinear::ParamLine line(a->position(), b->position());
@@ -530,10 +520,18 @@ void MeshCurveTopology::convert(Curves& curves, const std::deque<TopoMeshCoord>&
 }
 
 void MeshCurveTopology::extend(Curves& curves, double tolerance) {
+  kr::map<TopoMeshFace, std::vector<Point>> pointsOf;
+  for (MeshCurveTopologyIterator it(curves); it.valid(); it.next()) {
+    const Point& p = *it.getIterator();
+    forEachFace(*p, [&](TopoMeshFace face) { pointsOf[face].push_back(p); });
+  }
+  const auto meetsAnother = [&](const Point& end) {
+    return std::ranges::any_of(pointsOf[end->face()], [&](const Point& p) {
+      return p != end && isClose(p, end, tolerance);
+    });
+  };
   const auto extendEnd = [&](const Point& before, const Point& end) {
-    if (end->type() == 2 && !hasEquivalentEndPoint(end, curves, tolerance)) {
-      extendSegment(before, end, tolerance);
-    }
+    if (end->type() == 2 && !meetsAnother(end)) extendSegment(before, end, tolerance);
   };
   for (Curve& curve : curves) {
     if (curve.size() < 2) continue;

@@ -287,6 +287,19 @@ TEST_F(MeshCutTest, ALineMayEndAtTheCornerOfAnother) {
   }
 }
 
+// Nor does it go on to what lies behind the corner in the same triangle.
+TEST_F(MeshCutTest, ALineEndsAtTheCornerOfAnother) {
+  std::deque<MeshCoord> bent = chain(3.5, 0, 1.75, 0.5);
+  const std::deque<MeshCoord> up = chain(1.75, 0.5, 2.5, 3), down = chain(2.5, 3, 1.25, 0);
+  bent.insert(bent.end(), ++up.begin(), up.end());
+  bent.insert(bent.end(), ++down.begin(), down.end());
+  CompactMesh mesh = m_sheet;
+  EXPECT_TRUE(meshCut(mesh, m_adjacency, {bent, chain(4, 2.5, 1.75, 0.5)}, kTol));
+  MeshAdjTris adjacency;
+  meshAdjTris(mesh, adjacency);
+  EXPECT_EQ(meshComponents(mesh, adjacency, nullptr), 3);
+}
+
 // The tip of a textured cone has a vertex and a triangle without area for each column.
 TEST_F(MeshCutTest, TrianglesWithoutAreaDontMatter) {
   constexpr int kColumns = 8;

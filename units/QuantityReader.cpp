@@ -1,8 +1,10 @@
 #include "units/QuantityReader.h"
 
+#include <algorithm>
 #include <climits>
 #include <cmath>
 #include <optional>
+#include <string_view>
 #include <utility>
 
 namespace Mensura::Detail {
@@ -111,10 +113,10 @@ bool Reader::split(const char16_t* text) {
       text += number.length;
       continue;
     }
-    int most = INT_MAX;
-    if (m_takesUnitsApart)
-      for (most = 1; text[most] && text[most] != u'/' && text[most] != u'·';) ++most;
-    const Spelling spelling = UnitDatabase::longestSpelling(text, most);
+    const std::size_t most =
+        m_takesUnitsApart ? std::u16string_view(text).find_first_of(u"/· ", 1) : INT_MAX;
+    const Spelling spelling =
+        UnitDatabase::longestSpelling(text, int(std::min<std::size_t>(most, INT_MAX)));
     if (!spelling.length) return false;
     add(spelling);
     m_isAfterBlank = spelling.mark == Mark::Space;

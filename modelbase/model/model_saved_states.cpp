@@ -35,6 +35,12 @@ void model_saved_states::note(const IString& file, const state& left) {
       new krRTB::MemberFunction(this, &model_saved_states::appearanceChanged), m_client);
 }
 
+void model_saved_states::follow(const entity& part) {
+  noteEdit();
+  part.appearanceSignal.addCallback(
+      new krRTB::MemberFunction(this, &model_saved_states::appearanceChanged), m_client);
+}
+
 // Data that stays in the file until it is asked for isn't read only to compare it later.
 void model_saved_states::noteRead(const tpf_original_file& file, const FileVersion& versionBefore) {
   const std::size_t content = m_owner->unload.areAnyEntitiesUnloaded() ? 0 : contentHash(file.name);

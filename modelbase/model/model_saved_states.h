@@ -11,6 +11,7 @@
 namespace krModelDefn {
 
 class appearance_modification;
+class entity;
 class value_modification;
 struct tpf_original_file;
 
@@ -26,6 +27,7 @@ class model_saved_states : public model_aspect {
 
   int getLastEdit() const { return m_lastEdit; }
   void noteEdit() { ++m_lastEdit; }  // for those of which no change is sent
+  void follow(const entity& part);   // the same, and notes its changes from now on
 
   // Files go by their sourcePath().
   void note(const krString::IString& file, const state& left);

@@ -179,6 +179,7 @@ surface_material* model_style::getSurfaceMaterial(const label* name) const {
 void model_style::addMaterial(surface_material* material) {
   m_copies.eraseMatching(material->getName());  // it stands for itself
   m_materials.put(nameOf(*material), material);
+  m_owner->savedStates.follow(*material);  // the model hears only of those that are shown
 }
 
 void model_style::addOwnMaterial(surface_material* material) {
@@ -189,10 +190,7 @@ void model_style::addOwnMaterial(surface_material* material) {
 
 surface_material* model_style::createSurfaceMaterial(const kr::Reference<label>& name) {
   if (!name) return nullptr;
-  if (!getSurfaceMaterial(name.get())) {
-    addOwnMaterial(new surface_material(name));
-    m_owner->savedStates.noteEdit();
-  }
+  if (!getSurfaceMaterial(name.get())) addOwnMaterial(new surface_material(name));
   return getSurfaceMaterial(name.get());
 }
 

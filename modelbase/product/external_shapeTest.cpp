@@ -133,6 +133,17 @@ TEST(external_shape, EachKindOfEditCounts) {
       {"a material", [](model& m) { m.style.createSurfaceMaterial(new label("new")); }},
       {"a level",
        [](model& m) { m.tessellationSettings.createTessellationSettings(new label("new")); }},
+      {"a colour that nothing shows",
+       [](model& m) {
+         m.style.getSurfaceMaterial(u"unused")->getDiffuse(true)->setColour(
+             new rgb_channel(1, 0, 0));
+       }},
+      {"a look",
+       [](model& m) {
+         const kr::Reference shader = m.style.createLayeredShader(m.style.getSurfaceMaterial(0));
+         firstOf<scene_mesh>(m)->setSurfaceStyle(true, new surface_side_style(shader));
+       }},
+      {"a layer", [](model& m) { firstOf<scene_mesh>(m)->setLayerIndex(0); }},
       {"a variant", [](model& m) { firstOf<scene_node_switch>(m)->disableAll(); }},
       {"a hidden shape", [](model& m) { firstOf<scene_mesh>(m)->setVisible(false); }},
       {"a mesh", [](model& m) { addSquare(firstOf<scene_mesh>(m), "own", 7); }},
@@ -140,6 +151,9 @@ TEST(external_shape, EachKindOfEditCounts) {
   const krOS::TestFolder folder;
   TestScene part;
   part.setRoot(part.part(1, part.choice({part.square(1)})));
+  part.owner->style.createSurfaceMaterial(new label("unused"))
+      ->getDiffuse(true)
+      ->setColour(new rgb_channel(0, 0, 0));
   ASSERT_TRUE(save(*part.owner, folder.path(u"part.tpf")));
   for (const auto& c : cases) {
     const kr::Reference<model> top = modelShowing({u"part.tpf"});

@@ -41,11 +41,23 @@ void scene_node::setEntity(persistent_entity* record) { m_entity = record; }
 void scene_node::setName(const label* name) { m_name = name; }
 void scene_node::setLODPtr() { m_lod = m_entity ? m_entity->getEntityLOD() : nullptr; }
 void scene_node::clearLODPtr() { m_lod.reset(); }
-void scene_node::setPointStyle(const point_style* style) { m_pointStyle = style; }
-void scene_node::setCurveStyle(const curve_style* style) { m_curveStyle = style; }
 
 void scene_node::setVisible(bool visible) {
   if (std::exchange(m_visible, visible) != visible) noteEdit();
+}
+
+void scene_node::setLayerIndex(int index) {
+  if (std::exchange(m_layer, index) != index) noteEdit();
+}
+
+void scene_node::setPointStyle(const point_style* style) {
+  if (m_pointStyle != style) noteEdit();
+  m_pointStyle = style;
+}
+
+void scene_node::setCurveStyle(const curve_style* style) {
+  if (m_curveStyle != style) noteEdit();
+  m_curveStyle = style;
 }
 
 void scene_node::noteEdit() const {
@@ -53,6 +65,7 @@ void scene_node::noteEdit() const {
 }
 
 void scene_node::setSurfaceStyle(bool front, const surface_side_style* style) {
+  if (side(front).style != style) noteEdit();
   side(front).style = style;
 }
 

@@ -66,7 +66,7 @@ class scene_node {
 
   // An index into the graph's layers, negative for none. An override of 0 or more wins.
   int getLayerIndex() const { return m_layerOverride >= 0 ? m_layerOverride : m_layer; }
-  void setLayerIndex(int index) { m_layer = index; }
+  void setLayerIndex(int index);
   void setLayerOverrideIndex(int index) { m_layerOverride = index; }
 
   bool getVisible() const { return m_visible; }

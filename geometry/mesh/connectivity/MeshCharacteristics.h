@@ -34,7 +34,9 @@ class MeshCharacteristics : public kr::ReferenceCount {
   bool checkTopoGoodTriangles() { return check(kTopoGoodTriangles); }  // corners may coincide
   bool checkManifold() { return check(kManifold); }
   bool checkOriented() { return check(kOriented); }
-  bool checkNonIntersecting() { return check(kNonIntersecting); }
+  // Whether no triangles reach through each other, or not farther than that. With 0 some that only
+  // touch count, too.
+  bool checkNonIntersecting(double depth = 0);
   // Whether all folds are wider than the angle.
   bool checkGoodAngles(double angleDegrees);
 
@@ -62,7 +64,7 @@ class MeshCharacteristics : public kr::ReferenceCount {
   std::unique_ptr<MeshCache> m_ownCache;
   MeshCache* m_cache;
   int m_passed = 0, m_performed = 0;
-  double m_requestedAngle = 15, m_testedAngle = 15;
+  double m_requestedAngle = 15, m_testedAngle = 15, m_testedDepth = 0;
   MeshManifoldResult m_manifold;
   MeshDuplicateTrisResult m_duplicates;
   MeshDihedralAnglesResult m_angles;

@@ -5,6 +5,7 @@
 #include "geometry/mesh/editing/MeshDelete.h"
 #include "geometry/mesh/editing/MeshSplit.h"
 #include "geometry/mesh/queries/MeshSelect.h"
+#include "geometry/mesh/repair/GrowPieces.h"
 #include "geometry/mesh/repair/MeshBodies.h"
 #include "geometry/mesh/repair/MeshOrient.h"
 #include "geometry/mesh/repair/MeshReplace.h"
@@ -51,11 +52,17 @@ int MeshRepair::findFault() const {
   if (!mesh.checkGoodTriangles()) return MeshCharacteristics::kGoodTriangles;
   if (!mesh.checkManifold()) return MeshCharacteristics::kManifold;
   if (!mesh.checkOriented()) return MeshCharacteristics::kOriented;
-  if (m_checksSelfIntersection && !mesh.checkNonIntersecting())
+  if (m_checksSelfIntersection && !mesh.checkNonIntersecting(getDepthAllowed()))
     return MeshCharacteristics::kNonIntersecting;
   if (m_checksGoodAngles && !mesh.checkGoodAngles(m_minGoodAngle))
     return MeshCharacteristics::kGoodAngles;
   return 0;
+}
+
+// What was united may still touch itself, and rounding makes triangles cross a little there.
+double MeshRepair::getDepthAllowed() const {
+  constexpr double kRounding = 3e-7;  // some steps of a float
+  return m_triedUniting ? kRounding * meshReach(*m_mesh) : 0;
 }
 
 // Bodies are united only once: what still touches afterwards would be cut into slivers.

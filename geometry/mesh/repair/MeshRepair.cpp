@@ -7,9 +7,11 @@
 #include "geometry/mesh/queries/MeshSelect.h"
 #include "geometry/mesh/repair/GrowPieces.h"
 #include "geometry/mesh/repair/MeshBodies.h"
+#include "geometry/mesh/repair/MeshCompact.h"
 #include "geometry/mesh/repair/MeshOrient.h"
 #include "geometry/mesh/repair/MeshReplace.h"
 #include "geometry/mesh/repair/MeshUnite.h"
+#include "krUtil/Progress.h"
 
 namespace krGeom {
 namespace {
@@ -127,6 +129,10 @@ void MeshRepair::unite() {
   m_triedUniting = true;
   m_wasClosed = isClosed(*m_mesh);
   if (!meshUniteBodies(*m_mesh)) m_hasLostParts = true;
+  if (!m_wasClosed || isClosed(*m_mesh)) return;
+  // Bodies whose edges touch, each with a picture of its own: what belongs to whom is found next.
+  krUtil::Progress progress;
+  meshCompact(*m_mesh, progress);
 }
 
 // False when there are none.

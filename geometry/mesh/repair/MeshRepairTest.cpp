@@ -176,6 +176,37 @@ TEST(MeshRepair, BodiesThatCrossBecomeOne) {
   }
 }
 
+// Rounding makes them cross a little, before and after.
+TEST(MeshRepair, TurnedBodiesThatTouchAreRepaired) {
+  for (double angle = 0; angle < 1.5; angle += 0.1) {
+    CompactMesh mesh = makeBoxes({{{3, 3, 3}, {0, 0, 0}, angle},
+                                  {{2, 2, 2}, {3, 0.5, 0.5}, angle},
+                                  {{2, 2, 2}, {1, 3, 2}, angle}});
+    EXPECT_TRUE(uniteBodies(mesh)) << angle;
+    EXPECT_EQ(countHoles(mesh), 0) << angle;
+    EXPECT_NEAR(volumeOf(mesh), 43, 1e-4) << angle;
+  }
+}
+
+TEST(MeshRepair, BodiesWithPicturesMayTouchAtAnEdge) {
+  CompactMesh boxes[2], mesh;
+  kr::list<MeshPlacement> placements;
+  for (const int i : {0, 1}) {
+    boxes[i] = test::makeBox({2, 2, 2});
+    boxes[i].allocUVArray();
+    for (int v = 0; v < boxes[i].getNumVertices(); ++v) {
+      MeshVertex& p = boxes[i].getVertices()[v];
+      p = {p.x + 2 * i, p.y + 2 * i, p.z + 0.5f * i};
+      boxes[i].getUVs()[v] = {float(i), 0};
+    }
+    placements.append({{}, &boxes[i]});
+  }
+  meshConcatenate(mesh, placements, nullptr, nullptr);
+  EXPECT_TRUE(uniteBodies(mesh));
+  EXPECT_EQ(countHoles(mesh), 0);
+  EXPECT_NEAR(volumeOf(mesh), 16, 1e-4);
+}
+
 // Each box has a picture and normals of its own, and one of them is selected.
 TEST(MeshRepair, PartsOfTrianglesShowWhatTheseDid) {
   CompactMesh mesh = makeBoxes({{{2, 2, 2}, {0, 0, 0}}, {{2, 2, 2}, {1, 1, 1}}});

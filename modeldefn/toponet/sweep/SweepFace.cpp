@@ -156,12 +156,49 @@ Edge farSideBetween(const Rails& rails) {
   return {};
 }
 
+bool runsAlong(const Tolerances& tolerances, Coedge coedge, const SplineRef& farSide) {
+  const SplineRef side = sideOf(tolerances, coedge);
+  const krLinear::Range1d domain = domainOf(*farSide);
+  return side && std::ranges::all_of(std::array{0.0, 0.3, 0.7, 1.0}, [&](double share) {
+           return tolerances.isG0(pointAt(*side, share),
+                                  pointAt(*farSide, std::lerp(domain.min, domain.max, share)));
+         });
+}
+
+// The loop from the first far side on, or nothing if it runs elsewhere.
+kr::vector<Coedge> inStep(const Tolerances& tolerances, Loop loop, const SweptSides& swept) {
+  kr::vector<Coedge> coedges = coedgesOf(loop);
+  for (int turn = 0; turn < coedges.size(); ++turn) {
+    if (std::ranges::equal(coedges, swept, [&](Coedge coedge, const SweptSide& side) {
+          return runsAlong(tolerances, coedge, side.farSide);
+        }))
+      return coedges;
+    std::ranges::rotate(coedges, coedges.begin() + 1);
+  }
+  return {};
+}
+
+// Of a face that lies where the cap would, as the first one does at the end of a closed rail.
+// Nothing if there is none.
+kr::vector<kr::vector<Coedge>> loopsAtEnd(const Tolerances& tolerances, Vertex end,
+                                          const kr::vector<SweptSides>& swept) {
+  for (Coedge atEnd : coedgesOf(end)) {
+    const kr::vector<Loop> loops = loopsOf(faceOf(atEnd));
+    if (loops.size() != swept.size()) continue;
+    kr::vector<kr::vector<Coedge>> found;
+    for (int i = 0; i < loops.size(); ++i) found.append(inStep(tolerances, loops[i], swept[i]));
+    if (std::ranges::none_of(found, &kr::vector<Coedge>::isEmpty)) return found;
+  }
+  return {};
+}
+
 // Builds the walls on one loop; the result is the loop at the far end. The first corners have their
-// paths already, and the first far side may be there with its wall. Where the loop runs back along
-// an edge, as in a slit, so does the far one, and nothing stands between.
+// paths already, and the first far side may be there with its wall, or the whole far loop without
+// walls. Where the loop runs back along an edge, as in a slit, so does the far one, and nothing
+// stands between.
 kr::vector<EdgeLink> buildWalls(Topology& topology, const kr::vector<Coedge>& coedges,
                                 const SweptSides& swept, const kr::vector<EdgeLink>& rails,
-                                Edge farSide) {
+                                Edge farSide, const kr::vector<Coedge>& loopThere) {
   const int n = coedges.size();
   const bool runsBack = !rails.isEmpty() && rails[0].reversed;
   kr::map<Edge, int> uses;
@@ -180,7 +217,9 @@ kr::vector<EdgeLink> buildWalls(Topology& topology, const kr::vector<Coedge>& co
       continue;
     }
     const SplineRef& path = swept[k].path;
-    const Vertex end = ends[corner] = topology.allocVertex(pointAt(*path, domainOf(*path).max));
+    const Vertex end = ends[corner] =
+        loopThere.isEmpty() ? topology.allocVertex(pointAt(*path, domainOf(*path).max))
+                            : loopThere[k].v1();
     if (feet.contains(corner)) paths[corner] = addLink(topology, corner, end, path, runsBack);
   }
 
@@ -195,9 +234,10 @@ kr::vector<EdgeLink> buildWalls(Topology& topology, const kr::vector<Coedge>& co
       continue;
     }
     const bool isThere = k == 0 && farSide;
-    const EdgeLink side = isThere
-                              ? EdgeLink{farSide, farSide.v1() != from}
-                              : addLink(topology, from, to, swept[k].farSide, coedge.reversed());
+    const EdgeLink side = isThere ? EdgeLink{farSide, farSide.v1() != from}
+                          : loopThere.isEmpty()
+                              ? addLink(topology, from, to, swept[k].farSide, coedge.reversed())
+                              : EdgeLink{loopThere[k].edge(), loopThere[k].reversed()};
     farSides[coedge.edge()] = side;
     farLoop.append(side);
     if (isThere || uses[coedge.edge()] > 1) continue;
@@ -274,8 +314,11 @@ void SweepFace::sweep(int index, double t) {
     if (swept.back().isEmpty()) return;
   }
 
-  for (const kr::vector<Coedge>& loop : loops)
-    for (Coedge coedge : loop) restartAtVertex(m_tolerances, m_topology, coedge.edge());
+  kr::vector<kr::vector<Coedge>> loopsThere;
+  if (!splits) loopsThere = loopsAtEnd(m_tolerances, rails[0]->end(), swept);
+  for (const auto* some : {&loops, &loopsThere})
+    for (const kr::vector<Coedge>& loop : *some)
+      for (Coedge coedge : loop) restartAtVertex(m_tolerances, m_topology, coedge.edge());
   if (splits)
     for (auto& rail : rails) rail = rail->split(m_topology, m_tolerances, t)->asMonorail();
   Edge farSide;
@@ -284,10 +327,12 @@ void SweepFace::sweep(int index, double t) {
                      : farSideBetween(rails);
   kr::vector<EdgeLink> railLinks;
   for (const auto& rail : rails) railLinks.append({rail->rail(), rail->reversed()});
+  loopsThere.setSize(loops.size());
   kr::vector<kr::vector<EdgeLink>> farLoops{
-      buildWalls(m_topology, loops[0], swept[0], railLinks, farSide)};
+      buildWalls(m_topology, loops[0], swept[0], railLinks, farSide, loopsThere[0])};
   for (int i = 1; i < loops.size(); ++i)
-    farLoops.append(buildWalls(m_topology, loops[i], swept[i], {}, {}));
+    farLoops.append(buildWalls(m_topology, loops[i], swept[i], {}, {}, loopsThere[i]));
+  if (!loopsThere[0].isEmpty()) return;
   const Face cap = m_topology.allocFace(nullptr);
   for (const kr::vector<EdgeLink>& loop : farLoops) addLoop(m_topology, cap, loop);
   setCap(m_tolerances, m_topology, cap, outline.face(), paths);

@@ -25,8 +25,9 @@ class SweepFace {
   // Up to the fraction t of the rails, which are split there. So is a face between two of them,
   // whose near part serves as a wall. Walls overlap where the face is wider than a bend. Changes
   // nothing at their start, or when a curve is missing. A closed rail ends at its start, so it is
-  // swept in two halves. Along one rail the face turns as little as it can; two lead it round each
-  // other, as the edges of a thread do.
+  // swept in two halves. Where a face lies like the cap already, as at the end of the second half,
+  // the walls join it, and there is no other cap. Along one rail the face turns as little as it
+  // can; two lead it round each other, as the edges of a thread do.
   void sweep(int index, double t);
 
  private:

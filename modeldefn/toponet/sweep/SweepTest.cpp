@@ -267,6 +267,23 @@ TEST(SweepFace, AThreadBetweenTwoHelicesKeepsItsProfile) {
       << thread.volume;
 }
 
+TEST(SweepFace, TwoHalvesOfAClosedRailMakeARing) {
+  Topology t;
+  const Face face = addPolygon(t, {{10, 0, 0}, {12, 0, 0}, {12, 0, 2}, {10, 0, 2}});
+  addLoop(t, face, addVertices(t, {{10.5, 0, 0.5}, {10.5, 0, 1.5}, {11.5, 0, 0.5}}));
+  makePolygonFace(t, krLinear::Normal::yAxis, face);
+  const Edge rail = t.allocEdge(t.firstVertex(), t.firstVertex());
+  setCurveWithEndPoints(t, rail, circle({}, 10), false);
+  SweepFace(tolerances(), t, face).sweep(0, 0.4);
+  Face inside = t.firstFace();
+  while (t.next(inside)) inside = t.next(inside);
+  SweepFace(tolerances(), t, inside).sweep(0, 1);
+  for (Face cap : {face, inside}) t.deleteFace(cap);
+  const double outer = 4 * 11, hole = 0.5 * (10.5 + 1 / 3.);  // areas by radii
+  const double sides = 2 * (10 + 12 + 2 * 11), holeSides = 10.5 + 11 + std::sqrt(2) * 11;
+  EXPECT_TRUE(enclosesSolid(t, 2 * kPi * (sides + holeSides), 2 * kPi * (outer - hole)));
+}
+
 TEST(SweepFace, OfTwoNeighboursTheOneThatLeansOverComesFirst) {
   Topology t;
   const Face face = addSquareWithWalls(t, {{0, -1, -4}, {0, 1, 4}});

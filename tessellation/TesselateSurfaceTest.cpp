@@ -70,6 +70,14 @@ TEST(TesselateSurface, DividesOnlyWhereNeeded) {
     EXPECT_EQ(meshOf(c.surface, c.properties)->getNumVertices(), c.vertices) << c.name;
 }
 
+// A side on the axis gives triangles that rounding turns over.
+TEST(TesselateSurface, DoesNotUnfoldWhatIsALine) {
+  int triangles[2];
+  for (bool closed : {false, true})
+    triangles[closed] = meshOf(turnedHouse(1000, closed), adaptive(10, 10))->getNumTriangles();
+  EXPECT_LT(triangles[1], 2 * triangles[0]);
+}
+
 // Measured sections have as many.
 TEST(TesselateSurface, SectionsOfManySpansKeepAllCornersAsCurvesAndWhenExtruded) {
   constexpr int kCorners = 20'000;

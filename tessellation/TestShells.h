@@ -5,6 +5,7 @@
 
 #include "krLinear/Point.h"
 #include "krNQ/NQShared.h"
+#include "krNQ/Owned.h"
 #include "krNQ/nqCompactSpline.h"
 #include "krNQ/nqCompactSurface.h"
 #include "nq/nq_curve.h"
@@ -94,6 +95,23 @@ inline krNQ::nqCompactSurface unitSquare(double z = 0) {
 inline krNQ::nqCompactSurface hills(int spans = 5) {
   return terrain(3, spans,
                  [](int i, int j) { return 0.1 * std::sin(1.3 * i) * std::cos(0.9 * j); });
+}
+
+// About a slanted axis: a disc, a cylinder and a cone, and when `closed` the way back on the axis.
+inline krNQ::nqCompactSurface turnedHouse(double scale, bool closed) {
+  const krLinear::Normal axis(1, 2, 3), out(axis.orthogonalVector());
+  const krLinear::Point foot(51 * scale, -62 * scale, 73 * scale);
+  const Polygon corners = {{0, 0}, {30, 0}, {30, 50}, {0, 70}, {0, 0}};
+  krNQ::nqCompactSpline profile(3 + closed, 1, 0, 3, false);
+  for (int i = -1; i <= profile.n + 1; ++i) profile.knots[i] = i;
+  for (int i = 0; i <= profile.n; ++i) {
+    const krLinear::Point corner = foot + (out * corners[i].x + axis * corners[i].y) * scale;
+    std::copy_n(&corner.x, 3, profile.cvs + 3 * i);
+  }
+  krNQ::OwnedSurface turned;
+  NQI_createSurfaceRevolution(krNQ::OwnedSpline(profile.toNQ()), &foot.x, &axis.x, 0, 2 * kPi, 1e-3,
+                              3, 0, 1, turned.address());
+  return krNQ::nqCompactSurface(turned);
 }
 
 // The straight sides of a closed polygon in (u, v).

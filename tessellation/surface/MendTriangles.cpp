@@ -95,9 +95,13 @@ class EdgeSplitter {
     return 2 * area2d(a, b, c) > kSameUVTol * (distance(a, b) + distance(a, c));
   }
 
+  // A side on the axis of a turned part gives triangles that are lines but for rounding.
   bool facesAway(const Triangle& t, const Point& a, const Point& b, const Point& c) const {
+    constexpr double kLeastWidth = 1e-8;  // of the length
     const Vector normal = m_face.flipNormal ? cross(c - a, b - a) : cross(b - a, c - a);
-    return std::ranges::all_of(t, [&](int corner) { return normal * m_mesh.normals[corner] < 0; });
+    const double least = kLeastWidth * (distance2(a, b) + distance2(a, c));
+    return std::ranges::all_of(
+        t, [&](int corner) { return normal * m_mesh.normals[corner] < -least; });
   }
 
   void splitIfSagging(int a, int b) {

@@ -1,7 +1,6 @@
 #include <gtest/gtest.h>
 
 #include "krLinear/operations.h"
-#include "krNQ/Owned.h"
 #include "tessellation/TestShells.h"
 #include "tessellation/curve/splineWrapper.h"
 #include "tessellation/surface/QuadTreeSubdivision.h"
@@ -31,22 +30,9 @@ TEST(QuadTreeSubdivision, IsCoarserEverywhereWhenThereWouldBeTooManyQuads) {
 
 // It sweeps nothing but a line, whose normals are rounding.
 TEST(QuadTreeSubdivision, ASideOnTheAxisOfATurnedProfileCostsNothing) {
-  const krLinear::Normal axis(1, 2, 3), out(axis.orthogonalVector());
-  const krLinear::Point foot(51, -62, 73);
-  const std::pair<double, double> corners[] = {{0, 0}, {30, 0}, {30, 50}, {0, 70}, {0, 0}};
   int leaves[2] = {};
   for (int closed : {0, 1}) {
-    krNQ::nqCompactSpline profile(3 + closed, 1, 0, 3, false);
-    for (int i = -1; i <= profile.n + 1; ++i) profile.knots[i] = i;
-    for (int i = 0; i <= profile.n; ++i) {
-      const krLinear::Point corner = foot + out * corners[i].first + axis * corners[i].second;
-      std::copy_n(&corner.x, 3, profile.cvs + 3 * i);
-    }
-    krNQ::OwnedSurface turned;
-    ASSERT_EQ(NQI_createSurfaceRevolution(krNQ::OwnedSpline(profile.toNQ()), &foot.x, &axis.x, 0,
-                                          2 * test::kPi, 1e-3, 3, 0, 1, turned.address()),
-              0);
-    const krNQ::nqCompactSurface surface(turned);
+    const krNQ::nqCompactSurface surface = test::turnedHouse(1, closed);
     kr::vector<double> us, vs;
     kr::vector<int> uMults, vMults;
     getSurfaceBreaks(surface, 0, us, uMults);

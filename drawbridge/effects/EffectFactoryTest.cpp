@@ -69,7 +69,7 @@ TEST_F(Effects, BrightnessIsLightTimesColour) {
       {"half clear",
        material(u"TPF", {red, {u"transparencyColor", u"0.5 0.5 0.5"}}),
        {0.25, 0, 0.5}},
-      {"a filter", material(u"TPF", {red, {u"transparencyColor", u"0 0.8 0.3"}}), {0.1, 0, 0.3}},
+      {"a filter", material(u"TPF", {red, {u"transparencyColor", u"0 0.8 0.3"}}), {0.5, 0, 0.3}},
       {"asset", asset(u"Generic", {{u"material_Color", u"1 0.5 0 1"}, matt}), {0.5, 0.25, 0}},
       {"glowing asset",
        asset(u"Generic",

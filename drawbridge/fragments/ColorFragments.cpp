@@ -56,8 +56,9 @@ void addScaling(Catalogue& catalogue) {
     {kApplyColorFactor, R"(float4 krApplyFactor(float4 color, float3 colorFactor) {
        return float4(color.rgb * colorFactor, color.a);
      })"},
+    // Of its own colour a surface gives back what it doesn't let through, channel by channel.
     {kApplyTransparencyColor, R"(float4 krApplyTransparencyColor(float4 color, float3 colorFactor) {
-       return float4(colorFactor * color.a, color.a);
+       return float4(colorFactor * (1.0 - color.rgb), color.a);
      })"},
     {kMultiplyAlphaToRGB, R"(float4 krMultiplyAlphaToRGB(float4 color) {
        return float4(color.rgb * color.a, color.a);

@@ -295,6 +295,30 @@ TEST_F(Frames, EachStyleDrawsLinesAndLeavesNoTrace) {
   EXPECT_EQ(frame().countDifferent(plain), 0);
 }
 
+// Of sheets that are seen almost from their edge, where a pixel's middle may lie beside them and so
+// beyond the section. Lines reach up to half a pixel beyond their ends.
+TEST_F(Frames, NothingIsLeftOfWhatASectionTakesAway) {
+  root->removeAllChildren();
+  const Ref<krScene::Light> cut = new krScene::Light;
+  cut->setUniqueId(u"cut");
+  cut->setLightType(krScene::Light::kClipPlaneLight);
+  cut->setLightDirection(krLinear::Normal(0, 0, -1));
+  cut->setLightPosition({0, 0, 4.5});
+  root->insertChild(cut);
+  for (int i = 0; i < 40; ++i) {
+    const auto sheet = square(u"1 0 0", 0, 0, 4);
+    sheet->setMatrix(krLinear::AffineMatrix().rotateX(1.5 + 0.003 * i) *
+                     shift(1 + 4 * (i % 3), 1 + 0.263 * i));
+    krScene::linkLightToNode(*cut, *sheet);
+    root->insertChild(sheet);
+  }
+  for (const auto& [mode, most] : {std::pair(Display::kSolid, 0), {Display::kWireframe, 20}}) {
+    viewer.setDrawMode(mode);
+    frame();
+    EXPECT_LE(160 * 120 - frame().count(kBlack), most) << mode;
+  }
+}
+
 TEST_F(Frames, TheLightOfTheEnvironmentCastsAShadow) {
   const Ref<krScene::Light> sun = new krScene::Light;
   sun->setUniqueId(u"sun");

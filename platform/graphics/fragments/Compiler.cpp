@@ -730,10 +730,15 @@ struct Varying {
   const char *type, *name, *value;
 };
 constexpr Varying kVaryings[] = {
-    {"vec3", "vertex_Pm", "aPosition"},     {"vec3", "vertex_Nm", "aNormal"},
-    {"vec2", "vertex_U0", "aU0"},           {"vec2", "vertex_U1", "aU1"},
-    {"vec4", "vertex_C", "aColor"},         {"vec3", "vertex_Pw", "world.xyz"},
-    {"vec3", "vertex_Nw", "worldNormal()"}, {"vec4", "vertex_PosC", "gl_Position"},
+    {"vec3", "vertex_Pm", "aPosition"},
+    {"vec3", "vertex_Nm", "aNormal"},
+    {"vec2", "vertex_U0", "aU0"},
+    {"vec2", "vertex_U1", "aU1"},
+    {"vec4", "vertex_C", "aColor"},
+    {"vec3", "vertex_Pw", "world.xyz"},
+    {"vec3", "vertex_Nw", "worldNormal()"},
+    {"vec4", "vertex_PosC", "gl_Position"},
+    {"centroid vec3", "inside_Pw", "world.xyz"},
 };
 
 std::string blocks(const EffectShape& effect, const SchemeShape& scheme, const Program& program) {

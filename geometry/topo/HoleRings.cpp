@@ -135,11 +135,22 @@ kr::vector<kr::vector<int>> findHoleRings(const CompactMesh& mesh, const MeshAdj
                                           const MeshBoundaries& boundaries,
                                           const kr::list<int>& loops) {
   RingFinder finder(mesh, adjacency);
-  std::vector<bool> isListed(boundaries.size());
-  for (const int loop : loops) {
-    if (loop < 0 || loop >= boundaries.size() || isListed[loop]) continue;
-    isListed[loop] = true;
+  std::vector<bool> isAdded(boundaries.size());
+  BitVector isOnRim(mesh.getNumVertices());
+  const auto add = [&](int loop) {
+    isAdded[loop] = true;
     finder.add(boundaries.getStart(loop), boundaries.getEnd(loop));
+  };
+  for (const int loop : loops) {
+    if (loop < 0 || loop >= boundaries.size() || isAdded[loop]) continue;
+    add(loop);
+    std::for_each(boundaries.getStart(loop), boundaries.getEnd(loop),
+                  [&](int v) { isOnRim.setBit(v); });
+  }
+  for (int loop = 0; loop < boundaries.size(); ++loop) {
+    const bool hangs = std::all_of(boundaries.getStart(loop), boundaries.getEnd(loop),
+                                   [&](int v) { return isOnRim.isBitSet(v); });
+    if (hangs && !isAdded[loop]) add(loop);
   }
   finder.crossOver(boundaries);
   return finder.getRings();

@@ -225,6 +225,22 @@ TEST_F(MeshHoleFillTest, WhatHangsInAHoleBecomesPartOfIt) {
   }
 }
 
+TEST_F(MeshHoleFillTest, ATriangleThatHangsByAllCornersNeedsNoLoop) {
+  m_mesh = test::makeSheet(6);
+  const krLinear::Vector middle(2 + 2 / 3., 2 + 1 / 3., 0);
+  deleteTriangles([&](const krLinear::Vector& at) {
+    const double away = (at - middle).length();
+    return away > 0.1 && away < 0.8;
+  });
+  ASSERT_EQ(m_mesh.getNumTriangles(), 47);
+  int hole = 0;
+  while (m_boundaries.getLength(hole) != 6) ASSERT_LT(++hole, m_boundaries.size());
+  EXPECT_GT(fill(kTriangulated, {hole}), 0);
+  compute();
+  EXPECT_EQ(m_boundaries.size(), 1);
+  EXPECT_EQ(m_mesh.getNumTriangles(), 50);
+}
+
 // On a box with a deep corner pressed in, where it is not always to be seen which hole goes on
 // where.
 TEST_F(MeshHoleFillTest, HolesAroundSharpCorners) {

@@ -144,13 +144,19 @@ TEST(external_shape, EachKindOfEditCounts) {
          firstOf<scene_mesh>(m)->setSurfaceStyle(true, new surface_side_style(shader));
        }},
       {"a layer", [](model& m) { firstOf<scene_mesh>(m)->setLayerIndex(0); }},
+      {"a move",
+       [](model& m) {
+         transformation_matrix turned = firstOf<scene_node_transform>(m)->getTransform();
+         turned.setTransform(krLinear::AffineMatrix().rotateZ(1));
+         firstOf<scene_node_transform>(m)->setTransform(turned);
+       }},
       {"a variant", [](model& m) { firstOf<scene_node_switch>(m)->disableAll(); }},
       {"a hidden shape", [](model& m) { firstOf<scene_mesh>(m)->setVisible(false); }},
       {"a mesh", [](model& m) { addSquare(firstOf<scene_mesh>(m), "own", 7); }},
   };
   const krOS::TestFolder folder;
   TestScene part;
-  part.setRoot(part.part(1, part.choice({part.square(1)})));
+  part.setRoot(part.part(1, part.moved({1, 0, 0}, part.choice({part.square(1)}))));
   part.owner->style.createSurfaceMaterial(new label("unused"))
       ->getDiffuse(true)
       ->setColour(new rgb_channel(0, 0, 0));

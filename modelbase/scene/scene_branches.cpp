@@ -84,7 +84,7 @@ int scene_node_switch::numEnabled() const {
 }
 
 void scene_node_switch::setEnabled(int i, bool enabled) {
-  if (std::exchange(m_choices[i].enabled, enabled) != enabled) noteEdit();
+  edit(m_choices[i].enabled, enabled);
   m_currentChoice = -1;
 }
 
@@ -93,7 +93,7 @@ void scene_node_switch::setAllEnabled(bool enabled) {
 }
 
 void scene_node_switch::setValue(int i, double value) {
-  m_choices[i].value = value;
+  edit(m_choices[i].value, value);
   m_currentChoice = -1;
 }
 
@@ -193,6 +193,11 @@ scene_node_transform::scene_node_transform() {
   m_transform.setDim(3);
   m_transform.setIsPlacement();
   m_transform.setIdentity();
+}
+
+void scene_node_transform::setTransform(const transformation_matrix& transform) {
+  if (transform.getMatrix() != m_transform.getMatrix()) noteEdit();
+  m_transform = transform;
 }
 
 void scene_node_transform::update(scene_node_initializer& run) {

@@ -109,7 +109,7 @@ class scene_node_transform : public scene_node_reference {
   scene_node_transform();
 
   const transformation_matrix& getTransform() const { return m_transform; }
-  void setTransform(const transformation_matrix& transform) { m_transform = transform; }
+  void setTransform(const transformation_matrix& transform);
 
   bool dump(dump_file& file, int level) const override;
   void traverse(scene_graph_traversal& traversal) override;

@@ -46,6 +46,7 @@ class scene_graph : public kr::ReferenceCount {
   // without a builder, nor for whoever hears of a change that it makes itself. What listeners edit
   // meanwhile puts the graph out of date again.
   void refresh();
+  bool isRefreshing() const { return m_isRefreshing; }
   // For a builder that has completed the model before it makes the tree: that was no such edit.
   // True if there was something to complete. Listeners may have edited the model then, too.
   bool noteCompletion() { return m_isRefreshing && std::exchange(m_valueModified, false); }

@@ -72,7 +72,7 @@ void scene_light::readTPF(tpf_read_interface& in) { readNode(in, &scene_node_all
 // ---- scene_point
 
 void scene_point::setPoint(const krLinear::Point& point) {
-  m_point = point;
+  edit(m_point, point);
   m_isSet = true;
 }
 
@@ -189,7 +189,7 @@ void scene_shell::setFaceStyle(int face, bool front, const surface_side_style* s
   KR_CHECK(face >= 0);
   FaceStyles& styles = front ? m_frontStyles : m_backStyles;
   if (face >= styles.size()) styles.setSize(std::max(numFaces(), face + 1));
-  styles[face] = style;
+  edit(styles[face], {style});
 }
 
 void scene_shell::update(scene_node_initializer& run) {

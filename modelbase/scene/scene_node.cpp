@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <typeinfo>
-#include <utility>
 
 #include "modelbase/entity/dump_file.h"
 #include "modelbase/fit/entity_spline_fit.h"
@@ -41,32 +40,18 @@ void scene_node::setEntity(persistent_entity* record) { m_entity = record; }
 void scene_node::setName(const label* name) { m_name = name; }
 void scene_node::setLODPtr() { m_lod = m_entity ? m_entity->getEntityLOD() : nullptr; }
 void scene_node::clearLODPtr() { m_lod.reset(); }
+void scene_node::setPointStyle(const point_style* style) { edit(m_pointStyle, {style}); }
+void scene_node::setCurveStyle(const curve_style* style) { edit(m_curveStyle, {style}); }
 
-void scene_node::setVisible(bool visible) {
-  if (std::exchange(m_visible, visible) != visible) noteEdit();
-}
-
-void scene_node::setLayerIndex(int index) {
-  if (std::exchange(m_layer, index) != index) noteEdit();
-}
-
-void scene_node::setPointStyle(const point_style* style) {
-  if (m_pointStyle != style) noteEdit();
-  m_pointStyle = style;
-}
-
-void scene_node::setCurveStyle(const curve_style* style) {
-  if (m_curveStyle != style) noteEdit();
-  m_curveStyle = style;
-}
-
+// Whoever builds or refreshes the graph only follows an edit.
 void scene_node::noteEdit() const {
-  if (model* const owner = m_entity ? m_entity->getModel() : nullptr) owner->savedStates.noteEdit();
+  model* const owner = m_entity ? m_entity->getModel() : nullptr;
+  const scene_graph* const graph = owner ? owner->sceneGraph.getGraph() : nullptr;
+  if (graph && !graph->isRefreshing()) owner->savedStates.noteEdit();
 }
 
 void scene_node::setSurfaceStyle(bool front, const surface_side_style* style) {
-  if (side(front).style != style) noteEdit();
-  side(front).style = style;
+  edit(side(front).style, {style});
 }
 
 void scene_node::setLayeredShader(bool front, const layered_shader* shader) {

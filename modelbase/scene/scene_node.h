@@ -66,11 +66,11 @@ class scene_node {
 
   // An index into the graph's layers, negative for none. An override of 0 or more wins.
   int getLayerIndex() const { return m_layerOverride >= 0 ? m_layerOverride : m_layer; }
-  void setLayerIndex(int index);
+  void setLayerIndex(int index) { edit(m_layer, index); }
   void setLayerOverrideIndex(int index) { m_layerOverride = index; }
 
   bool getVisible() const { return m_visible; }
-  void setVisible(bool visible);
+  void setVisible(bool visible) { edit(m_visible, visible); }
 
   const point_style* getPointStyle() const { return m_pointStyle.get(); }
   const curve_style* getCurveStyle() const { return m_curveStyle.get(); }
@@ -93,7 +93,14 @@ class scene_node {
   void setBoundingBox();  // from the levels of detail, else from the spline fit
   void clearLODPtr();
   void setName(const label* name);
-  void noteEdit() const;  // for its model, as nodes send no changes
+  // Nodes send no changes, but their model has to know that it was edited.
+  template <class Value>
+  void edit(Value& value, const Value& to) const {
+    if (value == to) return;
+    value = to;
+    noteEdit();
+  }
+  void noteEdit() const;
 
   // Reads a reference to a child. Null also for one that would close a ring.
   scene_node* readChild(tpf_read_interface& in);

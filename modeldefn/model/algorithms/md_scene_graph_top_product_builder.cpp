@@ -470,7 +470,8 @@ scene_node* top_product_builder::asPart(const ShownShape& shown, scene_node* con
 }
 
 // The graph itself scales parts, each to the unit of the part around it. But a shape that is no
-// product any more, and so no part, keeps its unit.
+// product any more, and so no part, keeps its unit. Its scale belongs to its place, like the matrix
+// there, as it may also stand in shapes with other units.
 scene_node* top_product_builder::inUnitAround(const ShownShape& shown, scene_node* node) {
   double ofShape = 0, ofPart = 0;
   for (size_t i = m_frames.size() - 1; i-- > 0 && ofPart == 0;) {
@@ -483,8 +484,7 @@ scene_node* top_product_builder::inUnitAround(const ShownShape& shown, scene_nod
   const double scale = scene_node_part::unitScale(isPart ? ofPart : shown.unit, ofShape);
   constexpr double kRounding = 1e-12;
   if (!node || std::abs(scale - 1) < kRounding) return node;
-  scene_node_transform* const scaled =
-      m_nodes.newNodeTransform(const_cast<shape_representation*>(shown.shape), node);
+  scene_node_transform* const scaled = m_nodes.newNodeTransform(xform.getEntity(-1), node);
   transformation_matrix matrix;
   matrix.setDim(3);
   matrix.setIsCartesianTransformation();

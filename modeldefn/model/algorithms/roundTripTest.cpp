@@ -1180,7 +1180,7 @@ TEST(SplineFitUpdate, AFitFacesTheWayOfItsSurface) {
   }
 }
 
-// A bolt in inches that holds a nut in metres, in a gear in millimetres.
+// A bolt in inches that holds a nut in metres, in a gear in millimetres and in its frame in metres.
 TEST(TopProductBuilder, WhatIsNoProductAnyMoreKeepsItsSize) {
   for (const bool isFromElsewhere : {false, true}) {
     TestDefinition d;
@@ -1188,15 +1188,19 @@ TEST(TopProductBuilder, WhatIsNoProductAnyMoreKeepsItsSize) {
     TestDefinition& owner = isFromElsewhere ? *library : d;
     auto* const nut = owner.product({pointLeaf("nut", {1, 0, 0})});
     auto* const bolt = owner.product({pointLeaf("bolt", {1, 0, 0})});
+    auto* const frame = owner.product({pointLeaf("frame", {1, 0, 0})});
     auto* const gear = owner.product({pointLeaf("gear", {1, 0, 0})});
-    tableOf(*nut).setLengthUnit(create_length_unit("m"));
+    for (auto* const shape : {nut, frame}) tableOf(*shape).setLengthUnit(create_length_unit("m"));
     tableOf(*bolt).setLengthUnit(create_length_unit("in"));
     TestDefinition::instance(bolt, nut, shift(0, 1));
+    TestDefinition::instance(frame, bolt, shift(0, 0, 1));
     TestDefinition::instance(gear, bolt, shift(0, 0, 1));
-    const Lines expected{"bolt 25.4 0 1", "gear 1 0 0", "nut 1000 25.4 1"};
+    TestDefinition::instance(gear, frame, shift(0));
+    const Lines expected{"bolt 25.4 0 1", "bolt 25.4 0 1000", "frame 1000 0 0",
+                         "gear 1 0 0",    "nut 1000 25.4 1",  "nut 1000 25.4 1000"};
     EXPECT_EQ(visiblePoints(*owner.owner), expected);
     if (isFromElsewhere) {
-      d.owner->product.addProductShape(library->owner->product.getProductShape(2));
+      d.owner->product.addProductShape(library->owner->product.getProductShape(3));
       EXPECT_EQ(visiblePoints(*d.owner), expected);
       library.reset();
       d.owner->announceValueChange();

@@ -1,5 +1,7 @@
 #include "modeldefn/curvenet/meshtools/ProjectCurve.h"
 
+#include <set>
+
 #include "geometry/curves/MergeSegments.h"
 #include "geometry/mesh/elements/VisitMarks.h"
 #include "geometry/mesh/measuring/MeshMeasures.h"
@@ -77,7 +79,7 @@ struct SegmentSlab {
   double sidePlane[4];
   krLinear::Line across;  // from the segment's start, at right angles to the direction
   double width;
-  krLinear::Range1d upright;  // how far it reaches on triangles along the direction
+  int ends[2];  // points of the polyline
 };
 
 class Projection {
@@ -100,17 +102,15 @@ class Projection {
     m_reach = float(meshLongestEdge2D(*data.mesh, flat.get()) / 2);
   }
 
-  // A polyline whose end lies on an upright triangle may miss it by rounding.
-  void addSegment(const PointFlt& a, const PointFlt& b, bool isFirst, bool isLast) {
+  void addSegment(const PointFlt& a, const PointFlt& b, int first, int second) {
     const krLinear::Vector step = Point(b) - Point(a);
     const krLinear::Plane side(a, step, m_data.direction);
     if (!side.isValid()) return;
     const krLinear::Line across(a, cross(m_data.direction, side.normal));
-    const double width = step * across.direction;
     const SegmentSlab slab{{side.normal.x, side.normal.y, side.normal.z, side.calculateD()},
                            across,
-                           width,
-                           {isFirst ? -m_snap : 0, isLast ? width + m_snap : width}};
+                           step * across.direction,
+                           {first, second}};
     krGeom::BoundingBox box(a * m_view);
     box.extend(b * m_view);
     box.extend(m_reach);
@@ -137,8 +137,11 @@ class Projection {
                           position(corners[2]), m_snap, p, q) != 2)
       return;
     const double from = projectParam(p, slab.across), run = projectParam(q, slab.across) - from;
-    const krLinear::Range1d reach =
-        std::abs(run) <= m_snap ? slab.upright : krLinear::Range1d(0, slab.width);
+    krLinear::Range1d reach(0, slab.width);
+    if (std::abs(run) <= m_snap) {
+      if (wasCutAtAnEnd(triangle, from, slab)) return;
+      reach = {-m_snap, slab.width + m_snap};
+    }
     if (std::abs(run) <= krLinear::perpendicular2Tol * distance(p, q)) {
       if (reach.min <= from && from < reach.max) keep(triangle, p, q);
       return;
@@ -147,6 +150,17 @@ class Projection {
     const double s1 = std::clamp((reach.max - from) / run, 0.0, 1.0);
     if (std::abs(s1 - s0) >= krLinear::epsilonTol)
       keep(triangle, interpolate(p, q, std::min(s0, s1)), interpolate(p, q, std::max(s0, s1)));
+  }
+
+  // A point of the polyline that lies on an upright triangle may be on either side of it by
+  // rounding. So both segments reach a little further there, and the first one cuts it.
+  bool wasCutAtAnEnd(int triangle, double from, const SegmentSlab& slab) {
+    const double ends[] = {0, slab.width};
+    for (int i : {0, 1})
+      if (std::abs(from - ends[i]) <= m_snap &&
+          !m_cutAtPoints.emplace(slab.ends[i], triangle).second)
+        return true;
+    return false;
   }
 
   void keep(int triangle, const Point& p, const Point& q) {
@@ -169,7 +183,8 @@ class Projection {
   kr::Reference<krGeom::Quadtree> m_tree;
   float m_reach;  // a triangle has a corner this near in x and y to each of its points
   krGeom::QuadtreeIntersectIt m_cells;
-  krGeom::VisitMarks m_visited;  // the triangles that this segment has cut
+  krGeom::VisitMarks m_visited;                 // the triangles that this segment has cut
+  std::set<std::pair<int, int>> m_cutAtPoints;  // upright triangles at points of the polyline
 };
 
 }  // namespace
@@ -194,11 +209,11 @@ void meshProjectCurve(MeshProjectCurveData& data) {
   if (data.numPoints < 2 || !data.points || !data.direction.isValid()) return;
   if (!data.mesh || !data.adjacency || data.mesh->getNumTriangles() == 0) return;
   Projection projection(data);
-  const float* const last = data.points + 3 * size_t(data.numPoints - 2);
-  const bool isClosed = PointFlt(data.points) == PointFlt(last + 3);
-  for (const float* point = data.points; point <= last; point += 3)
-    projection.addSegment(PointFlt(point), PointFlt(point + 3), !isClosed && point == data.points,
-                          !isClosed && point == last);
+  const auto pointAt = [&](int i) { return PointFlt(data.points + 3 * size_t(i)); };
+  const int last = data.numPoints - 1;
+  const bool isClosed = pointAt(0) == pointAt(last);
+  for (int i = 0; i < last; ++i)
+    projection.addSegment(pointAt(i), pointAt(i + 1), i, isClosed && i + 1 == last ? 0 : i + 1);
   MeshMergeSegments (*data.mesh)(data.curves, data.meshCoords, projection.pieces, projection.coords,
                                  data.tolerance);
 }

@@ -53,8 +53,13 @@ TEST(ProjectCurve, ASphereIsMetOnBothSides) {
   EXPECT_EQ(castDown(sphere, {-0.3f, 0.6f, 0, 0.3f, 0.6f, 0}).size(), 2);
 }
 
-// Whose place is rounded to either side of it.
-TEST(ProjectCurve, ALineThatEndsOnAnUprightWallRunsDownIt) {
+std::vector<float> operator+(std::vector<float> points, const std::vector<float>& more) {
+  points.insert(points.end(), more.begin(), more.end());
+  return points;
+}
+
+// Whose place is rounded to either side of it. The line may end, turn back or close there.
+TEST(ProjectCurve, ALineWithAPointOnAnUprightWallRunsDownItOnce) {
   const krGeom::MeshVertex corners[] = {{1, 1, 0}, {8, 4, 0}, {1, 1, 5}, {8, 4, 5}};
   const krGeom::MeshTriangle triangles[] = {{{0, 1, 2}}, {{1, 3, 2}}};
   krGeom::CompactMesh wall(4, corners, nullptr, nullptr, nullptr);
@@ -62,9 +67,12 @@ TEST(ProjectCurve, ALineThatEndsOnAnUprightWallRunsDownIt) {
   for (int i = 1; i < 40; ++i)
     for (float side : {-1.f, 1.f}) {
       const float x = 1 + 7 * i / 40.f, y = 1 + 3 * i / 40.f;
-      const std::vector<double> lengths = castDown(wall, {x, y, 9, x - side, y + 3 * side, 9});
-      ASSERT_EQ(lengths.size(), 1) << i;
-      EXPECT_NEAR(lengths[0], 5, 1e-4) << i;
+      const std::vector<float> end{x, y, 9}, aside{x - side, y + 3 * side, 9}, far{x, y + side, 9};
+      for (const auto& points : {end + aside, aside + end + far, end + aside + far + end}) {
+        const std::vector<double> lengths = castDown(wall, points);
+        ASSERT_EQ(lengths.size(), 1) << i;
+        EXPECT_NEAR(lengths[0], 5, 1e-4) << i;
+      }
     }
 }
 

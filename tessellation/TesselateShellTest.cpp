@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <functional>
+#include <numbers>
 #include <random>
 #include <thread>
 
@@ -321,6 +322,16 @@ TEST(TesselateShell, ATubeThinnerThanTheDeviationKeepsItsWall) {
   tessFaceTesselator wall(plate->face->prev, adaptive(0.1, 120), 0);
   wall.compute();
   EXPECT_EQ(wall.getFaceMesh()->getNumTriangles(), 6);
+}
+
+TEST(TesselateShell, ATubeKeepsTheNormalToleranceHoweverThinItIs) {
+  for (double radius : {0.1, 0.001, 0.0001}) {
+    TessellationProperties properties = adaptive(-1, 5);
+    adjustProperties(properties, {{0, 0, 0}, {1, 1, 0.2}});
+    const Meshes meshes = tessellate(drilledPlate(0.2, radius), properties);
+    const double wall = 2 * std::numbers::pi * radius * 0.2;
+    EXPECT_NEAR(measure({meshes.back()}).area, wall, 0.005 * wall) << radius;
+  }
 }
 
 TEST(TesselateShell, RecomputeKeepsTheShellClosed) {

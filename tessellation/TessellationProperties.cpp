@@ -32,9 +32,12 @@ void adjustChordLengths(TessellationProperties& p, double diagonal) {
     p.setMinChordLength(maximum / 10);
     minimum = p.getMinChordLength();
   }
-  // A deviation that suits a large assembly says nothing of how fine its small parts are.
+  // A deviation that suits a large assembly says nothing of how fine its small parts are, and a
+  // diagonal nothing of how thin a wire is. So a normal tolerance that was asked for has no such
+  // limit.
   const double deviation = std::min(p.getChordalDeviation(), kUsualDeviation * diagonal);
-  if (p.isAdaptive() && deviation > 0 && deviation * 0.1 > minimum)
+  const bool isAngleGiven = p.getNormalTolerance() > 0;
+  if (p.isAdaptive() && !isAngleGiven && deviation > 0 && deviation * 0.1 > minimum)
     p.setMinChordLength(deviation * 0.1);
 }
 

@@ -44,9 +44,9 @@ class tessellation_settings : public entity {
   bool getGenerateStrips() const { return m_values.generateStrips; }
   // Limits that are not above 0 are unset. Lengths are in the linear unit; without one, the
   // model's. The longest side of a triangle may be 1.4 times the maximum chord. Who measures areas
-  // wants a normal tolerance: the deviation alone lets thin round parts lose some per cent. It is
-  // how many degrees normals may turn from the middle of a chord to either end, so triangles meet
-  // at up to twice as many, and more where a surface bends both ways.
+  // wants a normal tolerance: without one thin round parts lose some per cent, and wires more than
+  // half. It is how many degrees normals may turn from the middle of a chord to either end, so
+  // triangles meet at up to twice as many, and more where a surface bends both ways.
   double getChordalDeviation() const { return m_values.chordalDeviation; }
   double getMaxChordLength() const { return m_values.maxChordLength; }
   double getMinChordLength() const { return m_values.minChordLength; }

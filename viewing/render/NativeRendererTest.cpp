@@ -319,6 +319,37 @@ TEST_F(Frames, NothingIsLeftOfWhatASectionTakesAway) {
   }
 }
 
+// Far from the origin, too, where triangles meet.
+TEST_F(Frames, ASectionIsStraightAcrossTriangles) {
+  constexpr double kFar = 10000;
+  root->removeAllChildren();
+  const Ref<krScene::Light> cut = new krScene::Light;
+  cut->setUniqueId(u"cut");
+  cut->setLightType(krScene::Light::kClipPlaneLight);
+  cut->setLightDirection(krLinear::Normal(0, 1, 0));
+  cut->setLightPosition({0, kFar + 6, 0});
+  root->insertChild(cut);
+  for (int i = 0; i < 40; ++i) {
+    const auto strip = square(u"1 0 0", 0, 0, 10);
+    strip->setMatrix(krLinear::AffineMatrix().scale(0.0331, 1, 1).rotateX(-1.2) *
+                     shift(1 + 0.331 * i, kFar + 3));
+    krScene::linkLightToNode(*cut, *strip);
+    root->insertChild(strip);
+  }
+  viewer.getCamera(0)->setOrthographic(false);
+  viewer.getCamera(0)->setVerticalFov(1);
+  viewer.getCamera(0)->setView({8, kFar + 6, 10}, {8, kFar + 6, 0}, {0, 1, 0});
+  const Picture picture = frame();
+  int least = 120, most = 0;
+  for (int x = 50; x < 110; ++x) {
+    int height = 0;
+    for (int y = 0; y < 120; ++y) height += picture.at(x, y).red > 100;
+    least = std::min(least, height), most = std::max(most, height);
+  }
+  EXPECT_GT(least, 20);
+  EXPECT_LE(most - least, 1);
+}
+
 TEST_F(Frames, TheLightOfTheEnvironmentCastsAShadow) {
   const Ref<krScene::Light> sun = new krScene::Light;
   sun->setUniqueId(u"sun");

@@ -16,7 +16,7 @@ const VertexValue kVertexValues[] = {
     {"U1", AParameter::kFloat3, "vec3(vertex_U1, 0.0)", "vec3(aU1, 0.0)"},
     {"C_4F", AParameter::kFloat4, "vertex_C", "aColor"},
     {"Pw", AParameter::kFloat3, "vertex_Pw", "world.xyz"},
-    {"PwInside", AParameter::kFloat3, "inside_Pw", "world.xyz"},
+    {"PwInside", AParameter::kFloat3, "withinPixel(inside_Pw, vertex_Pw)", "world.xyz"},
     {"Nw", AParameter::kFloat3, "unit(vertex_Nw)", "unit(worldNormal())"},
     {"Vw", AParameter::kFloat3, "toEye(vertex_Pw)", "toEye(world.xyz)"},
     {"Tw", AParameter::kFloat3, "alongU(vertex_Pw, vertex_U0)", "vec3(0.0)"},

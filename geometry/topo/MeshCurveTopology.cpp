@@ -120,6 +120,35 @@ void extendSegment(const Point& a, const Point& b, double tolerance) {
   if (const Point end = pointOnFace(b->face(), line.eval(best), tolerance)) *b = *end;
 }
 
+// An end on an edge may have been moved there, off the curve that passes beside it at a small angle
+// to the edge. That one is led through it, or they would not meet.
+void leadThroughEnds(Curves& curves, double tolerance) {
+  kr::map<TopoMeshFace, std::vector<std::pair<Curve*, Curve::iterator>>> segmentsIn;
+  for (MeshCurveTopologyIterator it(curves); it.valid(); it.next()) {
+    const Curve::iterator next = ++it.getIterator();
+    if (next == it.getCurve().end() || findEdgeAlong(**it.getIterator(), **next)) continue;
+    const TopoMeshFace face = (*it.getIterator())->adjacent(**next);
+    if (face) segmentsIn[face].emplace_back(&it.getCurve(), it.getIterator());
+  }
+  for (Curve& curve : curves) {
+    if (curve.size() < 2) continue;
+    for (const Point& end : {curve.front(), curve.back()}) {
+      if (end->type() != 1) continue;
+      forEachFace(*end, [&](TopoMeshFace face) {
+        for (const auto& [other, start] : segmentsIn[face]) {
+          const Curve::iterator next = ++Curve::iterator(start);
+          if (other == &curve || isClose(*start, end, tolerance) || isClose(*next, end, tolerance))
+            continue;
+          const krLinear::ParamLine line((*start)->position(), (*next)->position());
+          const double t = projectParam(end->position(), line);
+          if (0 < t && t < 1 && distance(line.eval(t), end->position()) <= tolerance)
+            other->insert(next, new TopoMeshPoint(*end));
+        }
+      });
+    }
+  }
+}
+
 // The point on that edge of its triangle to which the weights bring it nearest. Unlike distances
 // they also tell in a triangle without area.
 Point pointOnEdge(const TopoMeshCoord& coord) {
@@ -538,6 +567,7 @@ void MeshCurveTopology::extend(Curves& curves, double tolerance) {
     extendEnd(*++curve.begin(), curve.front());
     extendEnd(*-- --curve.end(), curve.back());
   }
+  leadThroughEnds(curves, tolerance);
 }
 
 }  // namespace krGeom

@@ -300,6 +300,22 @@ TEST_F(MeshCutTest, ALineEndsAtTheCornerOfAnother) {
   EXPECT_EQ(meshComponents(mesh, adjacency, nullptr), 3);
 }
 
+// The tolerance moves its end onto a mesh edge, which the other line crosses far from there.
+TEST_F(MeshCutTest, ALineMayEndOnAnotherThatCrossesAnEdgeAtASmallAngle) {
+  constexpr double kTolerance = 0.01, kSlope = 0.02;
+  for (const double x : {2.2, 2.4, 2.6, 2.8}) {
+    for (const double from : {0, 4}) {
+      CompactMesh mesh = m_sheet;
+      const auto across = chain(0, 2 - 2.5 * kSlope, 4, 2 + 1.5 * kSlope);
+      const auto up = chain(x, from, x, 2 + (x - 2.5) * kSlope);
+      EXPECT_TRUE(meshCut(mesh, m_adjacency, {across, up}, kTolerance));
+      MeshAdjTris adjacency;
+      meshAdjTris(mesh, adjacency);
+      EXPECT_EQ(meshComponents(mesh, adjacency, nullptr), 3) << x << ' ' << from;
+    }
+  }
+}
+
 // The tip of a textured cone has a vertex and a triangle without area for each column.
 TEST_F(MeshCutTest, TrianglesWithoutAreaDontMatter) {
   constexpr int kColumns = 8;

@@ -145,6 +145,64 @@ TEST_F(MeshOffsetTest, WallsOfBoxesAreExact) {
   }
 }
 
+// The hollow of a gable roof is a smaller one. Its eaves are sharp, and the copies there go far.
+TEST_F(MeshOffsetTest, RoofsOfAnyPitchAreHollow) {
+  constexpr double kWidth = 10, kLength = 12, kWall = 0.2;
+  for (const double pitch : {20, 30, 39, 50}) {
+    const double slope = std::tan(pitch * std::numbers::pi / 180), height = kWidth / 2 * slope;
+    const auto area = [&](double width) { return width * width * slope / 4; };
+    const float w = kWidth, l = kLength, h = float(height);
+    const MeshVertex vertices[] = {{0, 0, 0}, {w, 0, 0}, {w / 2, 0, h},
+                                   {0, l, 0}, {w, l, 0}, {w / 2, l, h}};
+    constexpr MeshTriangle kTriangles[] = {{{0, 1, 2}}, {{3, 5, 4}}, {{0, 3, 4}}, {{0, 4, 1}},
+                                           {{1, 4, 5}}, {{1, 5, 2}}, {{0, 2, 5}}, {{0, 5, 3}}};
+    m_mesh = CompactMesh(6, vertices, nullptr, nullptr, nullptr);
+    m_mesh.copyTriangles(8, kTriangles);
+    m_cache.clear();
+    const double inside = kWidth - 2 * kWall / std::tan(pitch * std::numbers::pi / 360);
+    const double expected = area(inside) * (kLength - 2 * kWall);
+    EXPECT_NEAR(-volume(*offset(kWall).calculate(false)), expected, 1e-4 * expected) << pitch;
+  }
+}
+
+// Folded up from five rectangles that share the bottom's corners only.
+TEST_F(MeshOffsetTest, WallsThatOnlyTouchMeetInside) {
+  constexpr MeshVertex kVertices[] = {{0, 0, 0}, {3, 0, 0}, {3, 2, 0}, {0, 2, 0},
+                                      {0, 0, 1}, {3, 0, 1}, {3, 0, 1}, {3, 2, 1},
+                                      {3, 2, 1}, {0, 2, 1}, {0, 2, 1}, {0, 0, 1}};
+  constexpr MeshTriangle kTriangles[] = {{{0, 1, 2}},  {{0, 2, 3}},  {{1, 0, 4}}, {{1, 4, 5}},
+                                         {{2, 1, 6}},  {{2, 6, 7}},  {{3, 2, 8}}, {{3, 8, 9}},
+                                         {{0, 3, 10}}, {{0, 10, 11}}};
+  m_mesh = CompactMesh(12, kVertices, nullptr, nullptr, nullptr);
+  m_mesh.copyTriangles(10, kTriangles);
+  const std::unique_ptr<CompactMesh> box(offset(-0.05).calculate(true));
+  EXPECT_NEAR(std::abs(volume(*box)), 6 - 2.9 * 1.9 * 0.95, 1e-4);
+}
+
+// Its copy is too close to the side beside it, and goes to the edge.
+TEST_F(MeshOffsetTest, VerticesBesideEdgesChangeNoWalls) {
+  m_mesh = test::makeBox({1, 1, 1});
+  const int n = m_mesh.getNumVertices(), numTriangles = m_mesh.getNumTriangles();
+  m_mesh.resizeVertexArray(n + 1);
+  m_mesh.getVertices()[n] = {0.01f, 0.5f, 1};
+  const auto isAbove = [&](const MeshTriangle& corners) {
+    return std::ranges::all_of(corners.vertices,
+                               [&](int v) { return m_mesh.getVertices()[v].z == 1; });
+  };
+  std::map<std::pair<int, int>, int> sides;  // of the top, which becomes a fan around the vertex
+  std::vector<MeshTriangle> triangles;
+  for (const MeshTriangle& corners : std::span(m_mesh.getTriangles(), numTriangles)) {
+    if (!isAbove(corners)) triangles.push_back(corners);
+    for (int i = 0; i < 3 && isAbove(corners); ++i) ++sides[{corners[i], corners[(i + 1) % 3]}];
+  }
+  for (const auto& [side, count] : sides) {
+    if (!sides.contains({side.second, side.first}))
+      triangles.push_back({{side.first, side.second, n}});
+  }
+  m_mesh.copyTriangles(int(triangles.size()), triangles.data());
+  EXPECT_NEAR(-volume(*offset(0.05).calculate(false)), 0.9 * 0.9 * 0.9, 1e-5);
+}
+
 // A bend whose radius is smaller than the distance: the copy would turn inside out there.
 TEST_F(MeshOffsetTest, TakesOutWhatIsTooClose) {
   m_mesh = test::makeSheet(21);

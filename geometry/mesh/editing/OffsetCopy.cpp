@@ -1,0 +1,437 @@
+#include "geometry/mesh/editing/OffsetCopy.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+#include <utility>
+
+#include "geometry/mesh/connectivity/MeshComponents.h"
+#include "geometry/mesh/elements/TriangleEdges.h"
+#include "geometry/plane/TriangulatePolygon.h"
+#include "geometry/topo/MeshTwin.h"
+#include "krLinear/operations.h"
+
+namespace krGeom {
+namespace {
+
+using krLinear::Normal;
+using krLinear::Point;
+using krLinear::Vector;
+
+// The copy and its walls as a half-edge mesh, whose vertices are numbered as in the result.
+class CopyBuilder {
+ public:
+  CopyBuilder(const OffsetSurface& surface, const MeshBoundaries& boundaries,
+              const Array<OffsetPlace>& places)
+      : m_surface(surface),
+        m_boundaries(boundaries),
+        m_places(places),
+        m_numVertices(places.size()),
+        m_distance(std::abs(surface.distance())),
+        m_changes(m_numVertices),
+        m_isBesideChange(m_numVertices),
+        m_tookFilm(m_numVertices) {
+    std::ranges::fill(m_changes, 0.0);
+    for (const OffsetPlace& place : places) m_normals.append(place.normal);
+  }
+
+  OffsetCopy run() {
+    addCopy();
+    addWalls();
+    meshTwin(m_mesh);
+    constexpr int kRounds = 2;  // what is unfolded can leave its wall
+    for (int round = 0; round < kRounds && m_hasChanged; ++round) {
+      m_hasChanged = false;
+      tidy();
+      unfold();
+    }
+    straighten();
+    return result();
+  }
+
+ private:
+  TopoMeshVertex base(int v) const { return {&m_mesh, v}; }
+  TopoMeshVertex copyOf(int v) const { return {&m_mesh, m_numVertices + v}; }
+  bool isCopy(TopoMeshVertex v) const { return int(v.hash()) >= m_numVertices; }
+  int originalOf(TopoMeshVertex v) const { return int(v.hash()) % m_numVertices; }
+  const OffsetPlace& placeOf(TopoMeshVertex copy) const { return m_places[originalOf(copy)]; }
+  const Normal& normalAt(TopoMeshVertex copy) const { return m_normals[originalOf(copy)]; }
+  bool isInWall(TopoMeshVertex copy) const { return placeOf(copy).state == OffsetPlace::kInWall; }
+  bool tookFilm(TopoMeshVertex copy) const { return m_tookFilm.isBitSet(originalOf(copy)); }
+
+  Point pointAt(int v, double share) const {
+    return m_surface.point(v) - m_places[v].way * (share * m_surface.distance());
+  }
+
+  void addCopy() {
+    const CompactMesh& mesh = m_surface.mesh();
+    m_mesh.reserve(2 * m_numVertices, mesh.getNumTriangles());
+    for (int v = 0; v < m_numVertices; ++v) m_mesh.allocVertex(m_surface.point(v));
+    for (int v = 0; v < m_numVertices; ++v) m_mesh.allocVertex(pointAt(v, 1));
+    const BitVector isSolid = findSolid();
+    for (int t = 0; t < mesh.getNumTriangles(); ++t) {
+      const auto [a, b, c] = mesh.getTriangles()[t].vertices;
+      if (isSolid.isBitSet(a)) continue;
+      m_mesh.allocTriangle(copyOf(c), copyOf(b), copyOf(a));
+      m_sources.append(t);
+    }
+  }
+
+  // The vertices of closed bodies whose copies all are in walls.
+  BitVector findSolid() const {
+    Array<int> pieces;
+    const int numPieces = meshComponents(m_surface.mesh(), m_surface.adjacency(), &pieces);
+    BitVector isHollow(numPieces), isSolid(m_numVertices);
+    for (int v = 0; v < m_numVertices; ++v) {
+      if (pieces[v] >= 0 && m_places[v].state != OffsetPlace::kInWall) isHollow.setBit(pieces[v]);
+    }
+    for (int i = 0; i < m_boundaries.size(); ++i) {
+      isHollow.setBit(pieces[*m_boundaries.getStart(i)]);
+    }
+    for (int v = 0; v < m_numVertices; ++v) {
+      if (pieces[v] >= 0 && !isHollow.isBitSet(pieces[v])) isSolid.setBit(v);
+    }
+    return isSolid;
+  }
+
+  void addWalls() {
+    for (int i = 0; i < m_boundaries.size(); ++i) {
+      const int *loop = m_boundaries.getStart(i), length = m_boundaries.getLength(i);
+      for (int k = 0; k < length; ++k) {
+        const int v = loop[k], next = loop[(k + 1) % length];
+        m_mesh.allocTriangle(base(next), base(v), copyOf(v));
+        m_mesh.allocTriangle(copyOf(v), copyOf(next), base(next));
+        const int beside = m_surface.across(-1, v, next);
+        m_sources.append(beside);
+        m_sources.append(beside);
+      }
+    }
+  }
+
+  OffsetCopy result() const {
+    // In the middle of a wall the copies of both sides would lie on each other.
+    constexpr double kShare = 0.95;  // at 1 there are more folds, at 0.9 more is left hollow
+    OffsetCopy result;
+    for (int v = 0; v < m_numVertices; ++v) {
+      result.points.append(pointAt(v, isInWall(copyOf(v)) ? kShare : 1));
+    }
+    for (TopoMeshFace f = m_mesh.firstFace(); f; f = f.next()) {
+      const TopoMeshEdge e = f.edge();
+      result.triangles.append({{int(e.firstVertex().hash()), int(e.secondVertex().hash()),
+                                int(e.prev().firstVertex().hash())}});
+      result.sources.append(m_sources[int(f.hash())]);
+    }
+    return result;
+  }
+
+  // Whether the edge belongs to a triangle of the walls.
+  bool isWall(TopoMeshEdge e) const {
+    return !isCopy(e.firstVertex()) || !isCopy(e.secondVertex()) || !isCopy(e.prev().firstVertex());
+  }
+  bool runsAlongRim(TopoMeshEdge e) const {
+    return isCopy(e.secondVertex()) && (isWall(e) || (e.twin() && isWall(e.twin())));
+  }
+  bool isOnRim(TopoMeshVertex v) const {
+    for (TopoMeshEdgeVertexIterator it(v); it.valid(); it.next()) {
+      if (isWall(it.edge())) return true;
+    }
+    return false;
+  }
+
+  void noteChange(TopoMeshVertex v) {
+    if (isCopy(v)) m_isBesideChange.setBit(originalOf(v));
+    m_hasChanged = true;
+  }
+
+  // Calls act for all copies, and again for those beside a change until there is none.
+  template <class Act>
+  void forEachBesideChanges(const Act& act) {
+    for (int v = 0; v < m_numVertices; ++v) m_isBesideChange.setBit(v);
+    while (m_isBesideChange.numSet() > 0) {
+      const BitVector isBeside = m_isBesideChange;
+      m_isBesideChange.clearBits();
+      for (int v = 0; v < m_numVertices; ++v) {
+        if (isBeside.isBitSet(v) && copyOf(v).edge()) act(copyOf(v));
+      }
+    }
+  }
+
+  bool contract(TopoMeshEdge e) {
+    const TopoMeshVertex end = e.secondVertex();
+    const double change = changeBy(e);
+    const bool wasApart = placeOf(e.firstVertex()).state == OffsetPlace::kApart;
+    const Normal normal(normalAt(end) + normalAt(e.firstVertex()));
+    if (!m_mesh.contractEdge(e)) return false;
+    if (wasApart) m_normals[originalOf(end)] = normal;
+    m_changes[originalOf(end)] = std::max(m_changes[originalOf(end)], change);
+    noteChange(end);
+    for (TopoMeshEdgeVertexIterator it(end); it.valid(); it.next()) {
+      noteChange(it.edge().secondVertex());
+      noteChange(it.edge().prev().firstVertex());
+    }
+    return true;
+  }
+
+  static constexpr double kNextToNothing = 0.03;  // in distances
+
+  // Copies that moved lie together on new sharp edges. Those in walls lie on the ones of the other
+  // side, in a film that encloses nothing: as far as it ends in the wall, it goes back into the
+  // hollow from which it comes.
+  void tidy() {
+    forEachBesideChanges([&](TopoMeshVertex copy) {
+      if (placeOf(copy).state != OffsetPlace::kApart) join(copy);
+    });
+  }
+
+  // Contracts an edge of a copy that ends at a fitting one.
+  void join(TopoMeshVertex copy) {
+    constexpr double kFilm = 0.1;  // of the way; at 0.5 there are twice the crossings
+    struct Step {
+      bool staysInWall;
+      double cost;
+      TopoMeshEdge edge;
+      auto operator<=>(const Step& other) const {
+        return std::pair(staysInWall, cost) <=> std::pair(other.staysInWall, other.cost);
+      }
+    };
+    const bool isFilm = isInWall(copy), staysOnRim = isOnRim(copy);
+    const double most = m_distance * (isFilm ? kFilm * placeOf(copy).way.length() : kNextToNothing);
+    if (staysOnRim && bendOfRim(copy) > most) return;
+    kr::vector<Step> steps;
+    for (TopoMeshEdgeVertexIterator it(copy); it.valid(); it.next()) {
+      const TopoMeshEdge e = it.edge();
+      const TopoMeshVertex end = e.secondVertex();
+      if (!isCopy(end) || (staysOnRim && !runsAlongRim(e))) continue;
+      const bool staysInWall = isInWall(end);
+      if (staysInWall && !isFilm) continue;  // it would stand there like a fin
+      const double change = changeBy(e);
+      if (change > most && (!isFilm || staysInWall || staysOnRim)) continue;
+      steps.append({staysInWall, isFilm ? e.vector().length() : change, e});
+    }
+    std::sort(steps.begin(), steps.end());
+    for (const Step& step : steps) {
+      const int end = originalOf(step.edge.secondVertex());
+      const bool isGood =
+          isFilm && !staysOnRim ? canLeaveWall(step.edge) : gainOf(step.edge) >= -leastFold();
+      if (!isGood || !contract(step.edge)) continue;
+      if (isFilm) m_tookFilm.setBit(end);
+      return;
+    }
+  }
+
+  // How far a copy on a rim is from the line between those beside it.
+  double bendOfRim(TopoMeshVertex copy) const {
+    TopoMeshVertex beside[2];
+    int n = 0;
+    for (TopoMeshEdgeVertexIterator it(copy); it.valid(); it.next()) {
+      if (!runsAlongRim(it.edge())) continue;
+      if (n == 2) return std::numeric_limits<double>::max();
+      beside[n++] = it.edge().secondVertex();
+    }
+    if (n < 2 || beside[0] == beside[1]) return std::numeric_limits<double>::max();
+    const Vector line = beside[1].point() - beside[0].point();
+    return cross(line, copy.point() - beside[0].point()).length() / line.length();
+  }
+
+  // How far the copy moves when the edge is contracted into its end, with all steps before: by the
+  // height of the end over the triangles around the start. At their proper places the highest one
+  // counts, so that corners stay; where copies moved, some triangles are turned, and the mean does.
+  double changeBy(TopoMeshEdge edge) const {
+    double highest = 0, sum = 0, area = 0;
+    for (TopoMeshEdgeVertexIterator it(edge.firstVertex()); it.valid(); it.next()) {
+      const Vector normal = cross(it.edge().vector(), it.edge().prev().vector());
+      const double size = normal.length(), part = std::abs(normal * edge.vector());
+      if (isWall(it.edge()) || size == 0) continue;
+      highest = std::max(highest, part / size);
+      sum += part;
+      area += size;
+    }
+    const bool isApart = placeOf(edge.firstVertex()).state == OffsetPlace::kApart;
+    const double height = isApart || area == 0 ? highest : sum / area;
+    return m_changes[originalOf(edge.firstVertex())] + height;
+  }
+
+  static Vector areaOf(const Point& a, const Point& b, const Point& c) {
+    return cross(b - a, c - a);
+  }
+  static Point middleOf(const Point& a, const Point& b, const Point& c) {
+    return a + (b - a + (c - a)) / 3;
+  }
+
+  static constexpr double kLeastHollow = 0.95;  // what is closer to the surface is within a wall
+
+  // How much of a triangle's area faces the surface instead of the hollow.
+  double turnedArea(const Vector& area, const Point& middle,
+                    const OffsetSurface::Foot& foot) const {
+    const Vector way = (foot.point - middle) * m_surface.distance();
+    return std::max(0.0, area * way / way.length());
+  }
+
+  // Whether triangles may follow a copy in a wall to the end of the edge. They must stay close to
+  // the surface, and no more of them may lie outside of the body than before: where a thin wall
+  // stands on a thick part, some do until the others have followed. Some may be folded, if much
+  // more of the film goes.
+  bool canLeaveWall(TopoMeshEdge edge) const {
+    constexpr double kFarthest = 1.5, kMostFolded = 0.4;
+    const TopoMeshVertex from = edge.firstVertex(), to = edge.secondVertex();
+    double gone = 0, left = 0, folded = 0;
+    for (TopoMeshEdgeVertexIterator it(from); it.valid(); it.next()) {
+      const Point b = it.edge().secondVertex().point(), c = it.edge().prev().firstVertex().point();
+      const double size = areaOf(from.point(), b, c).length();
+      gone += size;
+      if (!isInside(from.point(), b, c)) left -= size;
+    }
+    for (TopoMeshEdgeVertexIterator it(from); it.valid(); it.next()) {
+      const Point b = it.edge().secondVertex().point(), c = it.edge().prev().firstVertex().point();
+      if (it.edge().secondVertex() == to || it.edge().prev().firstVertex() == to) continue;
+      const Vector area = areaOf(to.point(), b, c);
+      const Point middle = middleOf(to.point(), b, c);
+      const OffsetSurface::Foot foot = m_surface.footOf(middle);
+      if (foot.gap > kFarthest) return false;
+      if (!isInside(to.point(), b, c)) left += area.length();
+      gone -= area.length();
+      if (foot.isInside && foot.gap > kLeastHollow) folded += turnedArea(area, middle, foot);
+    }
+    return left < leastFold() && folded < kMostFolded * gone + leastFold();
+  }
+  // By the middles of the triangle and of its first side.
+  bool isInside(const Point& a, const Point& b, const Point& c) const {
+    return m_surface.footOf(middleOf(a, b, c)).isInside && m_surface.footOf(combine(a, b)).isInside;
+  }
+
+  // Twice the area of a triangle that faces the wrong way by the normal at one of its corners.
+  // Where there was a film, these tell little, and the surface is asked.
+  double foldOf(TopoMeshVertex a, TopoMeshVertex b, TopoMeshVertex c) const {
+    if (!isCopy(a) || !isCopy(b) || !isCopy(c)) return 0;
+    const Vector area = areaOf(a.point(), b.point(), c.point());
+    const double fold = std::max({area * normalAt(a), area * normalAt(b), area * normalAt(c)});
+    if (fold <= 0 || !(tookFilm(a) || tookFilm(b) || tookFilm(c))) return std::max(0.0, fold);
+    const Point middle = middleOf(a.point(), b.point(), c.point());
+    const OffsetSurface::Foot foot = m_surface.footOf(middle);
+    if (foot.isInside && foot.gap > kLeastHollow) return turnedArea(area, middle, foot);
+    return foot.isInside && (isInWall(a) || isInWall(b) || isInWall(c)) ? 0 : fold;
+  }
+  // Nothing to speak of.
+  double leastFold() const { return 1e-4 * m_distance * m_distance; }
+
+  // How much less is folded when the edge is contracted into its end.
+  double gainOf(TopoMeshEdge edge) const {
+    double gain = 0;
+    const TopoMeshVertex from = edge.firstVertex(), to = edge.secondVertex();
+    for (TopoMeshEdgeVertexIterator it(from); it.valid(); it.next()) {
+      const TopoMeshVertex b = it.edge().secondVertex(), c = it.edge().prev().firstVertex();
+      gain += foldOf(from, b, c);
+      if (b != to && c != to) gain -= foldOf(to, b, c);
+    }
+    return gain;
+  }
+
+  // How much less is folded when the edge between a and b is swapped for the one between the other
+  // corners of its triangles, c on the left and d on the right.
+  double foldGain(TopoMeshVertex a, TopoMeshVertex b, TopoMeshVertex c, TopoMeshVertex d) const {
+    return foldOf(a, b, c) + foldOf(b, a, d) - foldOf(d, c, a) - foldOf(c, d, b);
+  }
+
+  bool isFolded(TopoMeshVertex copy) const {
+    for (TopoMeshEdgeVertexIterator it(copy); it.valid(); it.next()) {
+      const TopoMeshEdge e = it.edge();
+      if (foldOf(copy, e.secondVertex(), e.prev().firstVertex()) > leastFold()) return true;
+    }
+    return false;
+  }
+
+  // Swaps edges around copies in folds if less is folded then, or else contracts one: first where
+  // that changes next to nothing, and then where it isn't more than the distance: folds are better
+  // than a corner that is lost.
+  void unfold() {
+    const auto isLessFolded = [&](TopoMeshVertex a, TopoMeshVertex b, TopoMeshVertex c,
+                                  TopoMeshVertex d) { return foldGain(a, b, c, d) > leastFold(); };
+    for (const double mostChange : {kNextToNothing * m_distance, m_distance}) {
+      bool areFolded = false;
+      forEachBesideChanges([&](TopoMeshVertex copy) {
+        if (!isFolded(copy)) return;
+        areFolded = true;
+        if (!swapAround(copy, isLessFolded)) contractFold(copy, mostChange);
+      });
+      if (!areFolded) return;
+    }
+  }
+
+  // Contracts the shortest edge that leaves less folded.
+  void contractFold(TopoMeshVertex copy, double mostChange) {
+    constexpr double kLongest = 3;  // with none some lead far away
+    const bool staysOnRim = isOnRim(copy);
+    if (staysOnRim && bendOfRim(copy) > mostChange) return;
+    kr::vector<std::pair<double, TopoMeshEdge>> edges;
+    for (TopoMeshEdgeVertexIterator it(copy); it.valid(); it.next()) {
+      if (staysOnRim && !runsAlongRim(it.edge())) continue;
+      const double length = it.edge().vector().length();
+      if (length <= kLongest * m_distance) edges.append({length, it.edge()});
+    }
+    std::sort(edges.begin(), edges.end());
+    for (const auto& [length, e] : edges) {
+      if (changeBy(e) > (tookFilm(copy) ? 0.3 : 1) * mostChange || gainOf(e) < leastFold()) continue;
+      if ((!isInWall(copy) || canLeaveWall(e)) && contract(e)) return;
+    }
+  }
+
+  // Where sides of the copy meet at a new edge, triangles reach across it like the teeth of a saw.
+  // Swaps their long edges for shorter ones that lie along it.
+  void straighten() {
+    constexpr double kSharp = -0.3;  // more than a right angle, which offsets of boxes have
+    const auto normalOf = [](TopoMeshVertex a, TopoMeshVertex b, TopoMeshVertex c) {
+      return triNormal(a.point(), b.point(), c.point(), true);
+    };
+    const auto isStraighter = [&](TopoMeshVertex a, TopoMeshVertex b, TopoMeshVertex c,
+                                  TopoMeshVertex d) {
+      const double bend = normalOf(a, b, c) * normalOf(b, a, d);
+      return bend < kSharp && bend < normalOf(d, c, a) * normalOf(c, d, b) &&
+             foldGain(a, b, c, d) >= 0;
+    };
+    forEachBesideChanges([&](TopoMeshVertex copy) { swapAround(copy, isStraighter); });
+  }
+
+  // Swaps edges around a copy for shorter ones that are better, and returns whether there were any.
+  // As all get shorter, this comes to an end.
+  template <class IsBetter>
+  bool swapAround(TopoMeshVertex copy, const IsBetter& isBetter) {
+    kr::vector<TopoMeshEdge> edges;
+    for (TopoMeshEdgeVertexIterator it(copy); it.valid(); it.next()) {
+      edges.append(it.edge());
+      edges.append(it.edge().next());
+    }
+    bool isChanged = false;
+    for (const TopoMeshEdge e : edges) {
+      if (!e.twin() || isWall(e) || isWall(e.twin())) continue;
+      const TopoMeshVertex a = e.firstVertex(), b = e.secondVertex();
+      const TopoMeshVertex c = e.prev().firstVertex(), d = e.twin().prev().firstVertex();
+      if (distance2(c.point(), d.point()) >= distance2(a.point(), b.point())) continue;
+      if (!isBetter(a, b, c, d) || !m_mesh.swapEdge(e)) continue;
+      isChanged = true;
+      for (const TopoMeshVertex corner : {a, b, c, d}) noteChange(corner);
+    }
+    return isChanged;
+  }
+
+  const OffsetSurface& m_surface;
+  const MeshBoundaries& m_boundaries;
+  const Array<OffsetPlace>& m_places;
+  const int m_numVertices;
+  const double m_distance;  // without the sign
+  TopoMesh m_mesh;
+  Array<int> m_sources;        // the triangle that each face comes from
+  Array<Normal> m_normals;     // of the surface that each copy follows
+  Array<double> m_changes;     // how far the copy has moved at each of its vertices
+  BitVector m_isBesideChange;  // copies whose triangles are to be looked at again
+  bool m_hasChanged = true;
+  BitVector m_tookFilm;  // those into which others went from within walls
+};
+
+}  // namespace
+
+OffsetCopy makeOffsetCopy(const OffsetSurface& surface, const MeshBoundaries& boundaries,
+                          const Array<OffsetPlace>& places) {
+  return CopyBuilder(surface, boundaries, places).run();
+}
+
+}  // namespace krGeom

@@ -1,0 +1,102 @@
+#include "geometry/mesh/editing/OffsetSurface.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "geometry/mesh/elements/MeshTriangles.h"
+#include "geometry/mesh/elements/TriangleEdges.h"
+#include "geometry/mesh/measuring/MeshMeasures.h"
+#include "geometry/mesh/queries/OctreePartition.h"
+#include "krLinear/operations.h"
+#include "krUtil/blocks.h"
+
+namespace krGeom {
+namespace {
+
+using krLinear::Normal;
+using krLinear::Point;
+using krLinear::Vector;
+
+// Cells are as high as they are wide: a landscape's own box would be cut into thin slices, of which
+// each search meets many.
+Octree makeOctree(const CompactMesh& mesh) {
+  constexpr int kLeafCapacity = 16;
+  BoundingBox box;
+  meshBoundingBox(mesh, box);
+  box.extendToCube();
+  return {mesh.getNumVertices(), mesh.getVerticesRaw(), box, true, kLeafCapacity};
+}
+
+}  // namespace
+
+OffsetSurface::OffsetSurface(const CompactMesh& mesh, const MeshAdjTris& adjacency, double distance)
+    : m_mesh(mesh),
+      m_adjacency(adjacency),
+      m_distance(distance),
+      m_octree(makeOctree(mesh)),
+      m_closest(mesh, m_octree, m_tris),
+      m_normals(mesh.getNumTriangles()) {
+  computeOctreeTris(mesh, m_octree, m_tris);
+  krUtil::forEachBlock(m_normals.size(), 10000, [&](int, int begin, int end) {
+    for (int t = begin; t < end; ++t) m_normals[t] = computeNormal(t);
+  });
+}
+
+// Cuts leave needles along rims that are turned over and lie on their neighbours: those count as
+// turned back.
+Normal OffsetSurface::computeNormal(int triangle) const {
+  constexpr double kNeedle = 0.01, kTurned = -0.5;
+  const MeshTriangle* const triangles = m_mesh.getTriangles();
+  const MeshTriangle& corners = triangles[triangle];
+  const Normal own = trueTriNormal(m_mesh.getVerticesRaw(), corners);
+  const auto side = [&](int i) { return point(corners[nextCorner(i)]) - point(corners[i]); };
+  int longest = 0;
+  for (const int i : {1, 2}) {
+    if (side(i).length2() > side(longest).length2()) longest = i;
+  }
+  const double size = cross(side(longest), side(nextCorner(longest))).length();
+  if (size > kNeedle * side(longest).length2()) return own;
+  const int other = across(triangle, corners[longest], corners[nextCorner(longest)]);
+  if (other < 0) return own;
+  const Normal beside = trueTriNormal(m_mesh.getVerticesRaw(), triangles[other]);
+  return own * beside < kTurned ? beside : own;
+}
+
+int OffsetSurface::across(int triangle, int a, int b) const {
+  const int* const around = m_adjacency.triIndices(a);
+  const int* const end = around + m_adjacency.numTris(a);
+  const int* const found = std::find_if(around, end, [&](int t) {
+    return t != triangle && findEdge(m_mesh.getTriangles()[t], a, b) >= 0;
+  });
+  return found == end ? -1 : *found;
+}
+
+OffsetSurface::Foot OffsetSurface::footOf(const Point& place) const {
+  MeshCoord foot;
+  const double gap = m_closest.compute(place, &foot) / std::abs(m_distance);
+  if (foot.triangle < 0) return {-1, place, gap, false};
+  const Point closest = foot.evaluate(m_mesh.getVertices(), m_mesh.getTriangles());
+  return {foot.triangle, closest, gap, isInside(foot, (closest - place) / m_distance)};
+}
+
+// Whether the gap from a place to its foot, in distances, leads with the surface's normal. At an
+// edge or a corner that triangle counts to which it is steepest: the others may face away.
+bool OffsetSurface::isInside(const MeshCoord& foot, const Vector& gap) const {
+  constexpr double kLeastWeight = 1e-9;
+  constexpr double kOnSurface = 1e-3;  // where walls only touch, copies of one lie on the next
+  const MeshTriangle& corners = m_mesh.getTriangles()[foot.triangle];
+  const int v = corners[int(std::max_element(foot.w, foot.w + 3) - foot.w)];
+  double steepest = gap * m_normals[foot.triangle];
+  for (int i = 0; i < m_adjacency.numTris(v); ++i) {
+    const int t = m_adjacency.triIndices(v)[i];
+    const double rise = gap * m_normals[t];
+    const auto holdsFoot = [&](int k) {
+      return foot.w[k] < kLeastWeight || cornerOf(m_mesh.getTriangles()[t], corners[k]) >= 0;
+    };
+    if (std::abs(rise) > std::abs(steepest) && holdsFoot(0) && holdsFoot(1) && holdsFoot(2))
+      steepest = rise;
+  }
+  return steepest > -kOnSurface;
+}
+
+}  // namespace krGeom

@@ -1,0 +1,49 @@
+#pragma once
+
+#include "geometry/mesh/queries/MeshClosestPoint.h"
+#include "krGeom/CompactMesh.h"
+#include "krGeom/Octree.h"
+#include "krGeom/adjacency.h"
+
+namespace krGeom {
+
+// A surface that is thickened to one of its sides: against its normals, or along them by a negative
+// distance. The mesh and its adjacency are referred to.
+class OffsetSurface {
+ public:
+  OffsetSurface(const CompactMesh& mesh, const MeshAdjTris& adjacency, double distance);
+  OffsetSurface(const OffsetSurface&) = delete;
+
+  const CompactMesh& mesh() const { return m_mesh; }
+  const MeshAdjTris& adjacency() const { return m_adjacency; }
+  double distance() const { return m_distance; }
+
+  krLinear::Point point(int vertex) const { return m_mesh.getVertices()[vertex].asPoint(); }
+  // Of a triangle. Invalid without an area.
+  const krLinear::Normal& normal(int triangle) const { return m_normals[triangle]; }
+  // The other triangle that has the edge from a to b, -1 for none.
+  int across(int triangle, int a, int b) const;
+
+  // Where the surface is closest to a place.
+  struct Foot {
+    int triangle;  // -1 if none has an area
+    krLinear::Point point;
+    double gap;     // in distances
+    bool isInside;  // whether the place is on the side to which the surface is thickened
+  };
+  Foot footOf(const krLinear::Point& place) const;
+
+ private:
+  krLinear::Normal computeNormal(int triangle) const;
+  bool isInside(const MeshCoord& foot, const krLinear::Vector& gap) const;
+
+  const CompactMesh& m_mesh;
+  const MeshAdjTris& m_adjacency;
+  const double m_distance;
+  const Octree m_octree;
+  OctreeTris m_tris;
+  const MeshClosestPoint m_closest;
+  Array<krLinear::Normal> m_normals;
+};
+
+}  // namespace krGeom

@@ -258,7 +258,7 @@ class CopyBuilder {
     return a + (b - a + (c - a)) / 3;
   }
 
-  static constexpr double kLeastHollow = 0.95;  // what is closer to the surface is within a wall
+  static constexpr double kLeastHollow = 0.995;  // what is closer to the surface is within a wall
 
   // How much of a triangle's area faces the surface instead of the hollow.
   double turnedArea(const Vector& area, const Point& middle,
@@ -268,35 +268,42 @@ class CopyBuilder {
   }
 
   // Whether triangles may follow a copy in a wall to the end of the edge. They must stay close to
-  // the surface, and no more of them may lie outside of the body than before: where a thin wall
-  // stands on a thick part, some do until the others have followed. Some may be folded, if much
-  // more of the film goes.
+  // the surface, and some may be folded, if much more of the film goes. No more of them may lie
+  // outside of the body than before: where a thin wall stands on a thick part, some do until the
+  // others have followed.
   bool canLeaveWall(TopoMeshEdge edge) const {
     constexpr double kFarthest = 1.5, kMostFolded = 0.4;
     const TopoMeshVertex from = edge.firstVertex(), to = edge.secondVertex();
-    double gone = 0, left = 0, folded = 0;
+    const Point start = from.point(), end = to.point();
+    double gone = 0, outside = 0, folded = 0;
     for (TopoMeshEdgeVertexIterator it(from); it.valid(); it.next()) {
-      const Point b = it.edge().secondVertex().point(), c = it.edge().prev().firstVertex().point();
-      const double size = areaOf(from.point(), b, c).length();
-      gone += size;
-      if (!isInside(from.point(), b, c)) left -= size;
-    }
-    for (TopoMeshEdgeVertexIterator it(from); it.valid(); it.next()) {
-      const Point b = it.edge().secondVertex().point(), c = it.edge().prev().firstVertex().point();
-      if (it.edge().secondVertex() == to || it.edge().prev().firstVertex() == to) continue;
-      const Vector area = areaOf(to.point(), b, c);
-      const Point middle = middleOf(to.point(), b, c);
+      const TopoMeshVertex b = it.edge().secondVertex(), c = it.edge().prev().firstVertex();
+      gone += areaOf(start, b.point(), c.point()).length();
+      if (b == to || c == to) continue;
+      const Vector area = areaOf(end, b.point(), c.point());
+      const Point middle = middleOf(end, b.point(), c.point());
       const OffsetSurface::Foot foot = m_surface.footOf(middle);
       if (foot.gap > kFarthest) return false;
-      if (!isInside(to.point(), b, c)) left += area.length();
       gone -= area.length();
+      if (!foot.isInside || !m_surface.footOf(combine(end, b.point())).isInside)
+        outside += area.length();
       if (foot.isInside && foot.gap > kLeastHollow) folded += turnedArea(area, middle, foot);
     }
-    return left < leastFold() && folded < kMostFolded * gone + leastFold();
+    return folded < kMostFolded * gone + leastFold() &&
+           (outside == 0 || outside < areaOutside(from) + leastFold());
   }
-  // By the middles of the triangle and of its first side.
-  bool isInside(const Point& a, const Point& b, const Point& c) const {
-    return m_surface.footOf(middleOf(a, b, c)).isInside && m_surface.footOf(combine(a, b)).isInside;
+
+  // Of the triangles around a copy, by the middles of each and of its first side.
+  double areaOutside(TopoMeshVertex copy) const {
+    double sum = 0;
+    for (TopoMeshEdgeVertexIterator it(copy); it.valid(); it.next()) {
+      const Point a = copy.point(), b = it.edge().secondVertex().point();
+      const Point c = it.edge().prev().firstVertex().point();
+      const bool isInside =
+          m_surface.footOf(middleOf(a, b, c)).isInside && m_surface.footOf(combine(a, b)).isInside;
+      if (!isInside) sum += areaOf(a, b, c).length();
+    }
+    return sum;
   }
 
   // Twice the area of a triangle that faces the wrong way by the normal at one of its corners.
@@ -359,7 +366,9 @@ class CopyBuilder {
 
   // Contracts the shortest edge that leaves less folded.
   void contractFold(TopoMeshVertex copy, double mostChange) {
-    constexpr double kLongest = 3;  // with none some lead far away
+    constexpr double kLongest = 3;     // with none some lead far away
+    constexpr double kHollowed = 0.3;  // beside films, where hollows may be low
+    const double most = tookFilm(copy) ? kHollowed * mostChange : mostChange;
     const bool staysOnRim = isOnRim(copy);
     if (staysOnRim && bendOfRim(copy) > mostChange) return;
     kr::vector<std::pair<double, TopoMeshEdge>> edges;
@@ -370,7 +379,7 @@ class CopyBuilder {
     }
     std::sort(edges.begin(), edges.end());
     for (const auto& [length, e] : edges) {
-      if (changeBy(e) > (tookFilm(copy) ? 0.3 : 1) * mostChange || gainOf(e) < leastFold()) continue;
+      if (changeBy(e) > most || gainOf(e) < leastFold()) continue;
       if ((!isInWall(copy) || canLeaveWall(e)) && contract(e)) return;
     }
   }

@@ -161,7 +161,8 @@ TEST_F(MeshOffsetTest, RoofsOfAnyPitchAreHollow) {
     m_cache.clear();
     const double inside = kWidth - 2 * kWall / std::tan(pitch * std::numbers::pi / 360);
     const double expected = area(inside) * (kLength - 2 * kWall);
-    EXPECT_NEAR(-volume(*offset(kWall).calculate(false)), expected, 1e-4 * expected) << pitch;
+    const std::unique_ptr<CompactMesh> hollow(offset(kWall).calculate(false));
+    EXPECT_NEAR(-volume(*hollow), expected, 1e-4 * expected) << pitch;
   }
 }
 
@@ -200,7 +201,8 @@ TEST_F(MeshOffsetTest, VerticesBesideEdgesChangeNoWalls) {
       triangles.push_back({{side.first, side.second, n}});
   }
   m_mesh.copyTriangles(int(triangles.size()), triangles.data());
-  EXPECT_NEAR(-volume(*offset(0.05).calculate(false)), 0.9 * 0.9 * 0.9, 1e-5);
+  const std::unique_ptr<CompactMesh> hollow(offset(0.05).calculate(false));
+  EXPECT_NEAR(-volume(*hollow), 0.9 * 0.9 * 0.9, 1e-5);
 }
 
 // A bend whose radius is smaller than the distance: the copy would turn inside out there.

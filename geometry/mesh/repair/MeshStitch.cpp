@@ -10,6 +10,7 @@
 
 #include "geometry/mesh/editing/MeshNormals.h"
 #include "geometry/mesh/editing/MeshWinding.h"
+#include "geometry/mesh/elements/JoinedSets.h"
 #include "geometry/mesh/elements/MeshCache.h"
 #include "geometry/mesh/queries/MeshSelect.h"
 #include "geometry/mesh/repair/BoundarySeams.h"
@@ -48,29 +49,6 @@ Array<int> boundariesOf(const MeshBoundaries& boundaries, const BitVector& verti
   }
   return selected;
 }
-
-// Sets of numbers from 0 on, each named by one of its own. At first they are alone.
-class Sets {
- public:
-  int find(int i) {
-    if (i >= int(m_parents.size())) grow(i);
-    for (; m_parents[i] != i; i = m_parents[i]) m_parents[i] = m_parents[m_parents[i]];
-    return i;
-  }
-  void join(int i, int j) {
-    i = find(i), j = find(j);
-    m_parents[std::max(i, j)] = std::min(i, j);
-  }
-
- private:
-  void grow(int i) {
-    const int n = int(m_parents.size());
-    m_parents.resize(i + 1);
-    std::iota(m_parents.begin() + n, m_parents.end(), n);
-  }
-
-  std::vector<int> m_parents;
-};
 
 // Brings partners together in a half-edge mesh of the surroundings: edges are cut where they have
 // one, all that belong together move to one point, and edges that then lie on each other are
@@ -392,7 +370,7 @@ class Stitcher {
   kr::unordered_set<int> m_changed;         // groups with vertices that were moved or made
   // Of vertices: those that come to one point, those whose triangles hang together there, and those
   // that have become one.
-  Sets m_groups, m_fans, m_corners;
+  JoinedSets m_groups, m_fans, m_corners;
   bool m_isStitched = false;
 };
 

@@ -5,9 +5,9 @@
 
 #include <algorithm>
 #include <cmath>
-#include <numeric>
 
 #include "geometry/mesh/editing/MeshDelete.h"
+#include "geometry/mesh/elements/JoinedSets.h"
 #include "geometry/mesh/elements/MeshChannels.h"
 #include "geometry/mesh/elements/MeshInterpolate.h"
 #include "geometry/mesh/elements/MeshNormalize.h"
@@ -20,23 +20,6 @@ namespace krGeom {
 namespace {
 
 using krLinear::Point;
-
-// Sets of numbers that are joined one by one. The lowest names a set.
-class Sets {
- public:
-  explicit Sets(int n) : m_lower(n) { std::iota(m_lower.begin(), m_lower.end(), 0); }
-  int operator()(int i) {
-    while (m_lower[i] != i) i = m_lower[i] = m_lower[m_lower[i]];
-    return i;
-  }
-  void join(int i, int k) {
-    const auto [low, high] = std::minmax({(*this)(i), (*this)(k)});
-    m_lower[high] = low;
-  }
-
- private:
-  std::vector<int> m_lower;  // another one in the set, or itself
-};
 
 class Replacement {
  public:
@@ -138,15 +121,16 @@ void Replacement::findPlaces() {
       x = next != known.end() && *next <= x + kSame ? *next : float(x);
     }
   }
-  Sets same(m_lines.numPoints());
+  JoinedSets same;
   for (const TrianglePart& part : m_parts) {
     for (int i = 0; i < 3; ++i) {
-      const int a = same(part.corners[i]), b = same(part.corners[nextCorner(i)]);
+      const int a = same.find(part.corners[i]), b = same.find(part.corners[nextCorner(i)]);
       if (m_lines.isNew(std::max(a, b)) && distance(m_places[a], m_places[b]) < kShort)
         same.join(a, b);
     }
   }
-  for (int point = 0; point < m_lines.numPoints(); ++point) m_places[point] = m_places[same(point)];
+  for (int point = 0; point < m_lines.numPoints(); ++point)
+    m_places[point] = m_places[same.find(point)];
 }
 
 // Of the sides at an edge, those of one triangle belong together, and then the two that are left.
@@ -180,7 +164,7 @@ std::vector<Replacement::Twins> Replacement::findTwins(const std::vector<int>& n
 void Replacement::build(const std::vector<int>& nextSide) {
   const std::vector<Twins> twins = findTwins(nextSide);
   const auto next = [](int side) { return side - side % 3 + nextCorner(side % 3); };
-  Sets corners(int(nextSide.size()));
+  JoinedSets corners;
   for (const auto& [sides, isShared] : twins) {
     corners.join(sides[0], next(sides[1]));
     corners.join(next(sides[0]), sides[1]);
@@ -191,7 +175,7 @@ void Replacement::build(const std::vector<int>& nextSide) {
     if (!m_isInRegion[part]) continue;
     TopoMeshVertex own[3];
     for (int i = 0; i < 3; ++i) {
-      TopoMeshVertex& vertex = vertices[corners(3 * part + i)];
+      TopoMeshVertex& vertex = vertices[corners.find(3 * part + i)];
       if (!vertex) {
         vertex = m_topo.allocVertex(m_places[m_parts[part].corners[i]]);
         m_pointOf.push_back(m_parts[part].corners[i]);
@@ -248,10 +232,11 @@ bool Replacement::swapLongest(TopoMeshFace face) {
   const TopoMeshEdge longest =
       *std::ranges::max_element(edges, {}, [](TopoMeshEdge e) { return e.vector().length2(); });
   const TopoMeshEdge twin = longest.twin();
+  if (!twin) return false;
   const Point a = longest.firstVertex().point(), b = longest.secondVertex().point();
   const TopoMeshVertex top = longest.prev().firstVertex(), bottom = twin.prev().firstVertex();
   const Point c = top.point(), d = bottom.point();
-  if (!twin || thicknessOf(a, b, c) > kThin) return false;
+  if (thicknessOf(a, b, c) > kThin) return false;
   if (m_isShared[longest.hash()] || m_isShared[twin.hash()]) return false;
   if (!isInner(top) && !isInner(bottom)) return false;
   const double before = std::min(thicknessOf(a, b, c), thicknessOf(a, b, d));

@@ -29,17 +29,16 @@ AFragment* findShader(const EffectInstance& effect) {
   return graphs ? graphs->PixelShader() : nullptr;
 }
 
-// What in a material's shader drops the pixels that a picture cuts out, as in a perforated sheet.
-AFragment* findCutout(AFragment* shader) {
-  const ListOfRawFragments found = krQVR::fragmentsNamed(shader, Intern(u"assetCutout"));
+AFragment* findNamed(AFragment* shader, const char16_t* name) {
+  const ListOfRawFragments found = krQVR::fragmentsNamed(shader, Intern(name));
   return found.Count() > 0 ? found[0] : nullptr;
 }
 
+// What in a material's shader drops the pixels that a picture cuts out, as in a perforated sheet.
+AFragment* findCutout(AFragment* shader) { return findNamed(shader, u"assetCutout"); }
+
 // What multiplies a colour by the alpha of its picture, as for a leaf.
-AFragment* findAlpha(AFragment* shader) {
-  const ListOfRawFragments found = krQVR::fragmentsNamed(shader, Intern(u"krColorMultiAlpha"));
-  return found.Count() > 0 ? found[0] : nullptr;
-}
+AFragment* findAlpha(AFragment* shader) { return findNamed(shader, u"krColorMultiAlpha"); }
 
 // The colour with the openings of the material, which are taken from a copy of its own shader.
 Source opened(GraphBuilder& builder, AFragment& shader, Source color) {

@@ -191,7 +191,7 @@ bool reparameterizeMesh::flatten(krUtil::Progress& progress) {
 
   begin(0.025, "Getting Extreme Vertices");
   int fixed[2];
-  const kr::vector<SurfaceRim> sheetRims = findSheetRims(boundaries);
+  const kr::vector<SurfaceRim> sheetRims = findSheetRims(m_copy, *m_cache.getBoundaries(m_copy));
   const int outer = getExtremeVerts(boundaries, sheetRims, fixed);
   if (outer < 0) {
     m_output.error("There must be a boundary for the disk, none found. No changes made.\n");
@@ -232,7 +232,7 @@ void reparameterizeMesh::prepareMesh(krUtil::Progress& progress, Remap& remap) {
   const int numCompacted = countBoundaries();
   m_output.info("prepareMesh: numBoundaries o = %d, c = %d\n", numBoundaries, numCompacted);
   const bool mustRevert = !m_keepsCompaction && numBoundaries != numCompacted;
-  if (!mustRevert && !(numBoundaries == 1 && unrollsBetterApart(apart, numCompacted))) return;
+  if (!mustRevert && !(numBoundaries > 0 && unrollsBetterApart(apart, numCompacted))) return;
   m_output.info("prepareMesh: compacting changed topology, reverting\n");
   meshSwap(m_copy, apart);
   m_copy.modified(modification);
@@ -240,19 +240,30 @@ void reparameterizeMesh::prepareMesh(krUtil::Progress& progress, Remap& remap) {
   remap.setSequential();
 }
 
-// Whether a sheet with one boundary should stay as it is, although sides of it touch: a carton that
-// was folded up, or a band that was cut open and would become a ring. Such a band is stretched the
-// more, the more it bulges, and the ring, the wider it is; which one is better was found on the
+// Whether a sheet, which may have holes, should stay as it is, although sides of it touch: a carton
+// that was folded up, or a band that was cut open and would become a ring. Such a band is stretched
+// the more, the more it bulges, and the ring, the wider it is; which one is better was found on the
 // faces of 75 parts.
 bool reparameterizeMesh::unrollsBetterApart(const CompactMesh& sheet, int numBoundariesJoined) {
   constexpr double kRounding = 0.1;  // a single corner of a box lacks 1.6
   constexpr double kBandByRing = 80;
-  const kr::Reference<MeshBoundaries> rim = m_cache.getBoundaries(sheet);
-  const double curvature = curvatureInside(sheet, *rim);
-  if (numBoundariesJoined < 2) return curvature < kRounding;
+  const kr::Reference<MeshBoundaries> loops = m_cache.getBoundaries(sheet);
+  const int numHoles = loops->size() - 1;
+  const kr::vector<SurfaceRim> rims = findSheetRims(sheet, *loops);
+  if (numHoles > 0 && rims.isEmpty()) return false;
+  double curvature = curvatureInside(sheet, *loops);
+  int outline = 0;
+  for (int i = 0; i < rims.size(); ++i) {
+    if (rims[i].turn() > 0)
+      outline = i;
+    else
+      curvature += std::abs(rims[i].turn() + 2 * M_PI);
+  }
+  if (numBoundariesJoined - numHoles < 2) return curvature < kRounding;
   const auto at = [&](int v) { return sheet.getVertices()[v].asPoint(); };
-  double length = distance(at(rim->getStart(0)[0]), at(rim->getEnd(0)[-1])) / 2;  // of the band
-  for (const int* v = rim->getStart(0) + 1; v != rim->getEnd(0); ++v) {
+  const int *const begin = loops->getStart(outline), *const end = loops->getEnd(outline);
+  double length = distance(at(*begin), at(end[-1])) / 2;  // of the band
+  for (const int* v = begin + 1; v != end; ++v) {
     length += distance(at(v[-1]), at(*v)) / 2;
   }
   const double width = meshArea(sheet, MeshChannel::kVertices) / length;
@@ -337,16 +348,16 @@ int reparameterizeMesh::getMeshGenus(Boundaries& boundaries) {
 }
 
 // The rims of a sheet with holes that unrolls with little stretch. None for others, such as tubes.
-kr::vector<SurfaceRim> reparameterizeMesh::findSheetRims(const Boundaries& boundaries) {
+kr::vector<SurfaceRim> reparameterizeMesh::findSheetRims(const CompactMesh& mesh,
+                                                         const MeshBoundaries& loops) {
   kr::vector<SurfaceRim> rims;
-  if (boundaries.size() < 2) return rims;
-  const kr::Reference<MeshAdjTris> adjacency = m_cache.getAdjTris(m_copy);
-  const kr::Reference<MeshAdjVertices> neighbours = m_cache.getAdjVertices(m_copy);
+  if (loops.size() < 2) return rims;
+  const kr::Reference<MeshAdjTris> adjacency = m_cache.getAdjTris(mesh);
+  const kr::Reference<MeshAdjVertices> neighbours = m_cache.getAdjVertices(mesh);
   int numOutlines = 0;
-  for (const Boundary& boundary : boundaries) {
-    kr::vector<int> ring;
-    for (const boundaryEdge& edge : boundary) ring.append(edge.from);
-    rims.append(SurfaceRim(m_copy, *adjacency, *neighbours, ring));
+  for (int i = 0; i < loops.size(); ++i) {
+    rims.append(SurfaceRim(mesh, *adjacency, *neighbours,
+                           std::span(loops.getStart(i), loops.getLength(i))));
     const bool isOutline = rims.back().turn() > 0;
     numOutlines += isOutline;
     if (numOutlines > 1 || !rims.back().turnsBy(isOutline ? 2 * M_PI : -2 * M_PI)) return {};

@@ -62,7 +62,7 @@ class reparameterizeMesh {
   bool makeDisk(Boundaries& boundaries);
   bool testDegenerate(int triangle, int a, int b, int c) const;
   int getMeshGenus(Boundaries& boundaries);
-  kr::vector<SurfaceRim> findSheetRims(const Boundaries& boundaries);
+  kr::vector<SurfaceRim> findSheetRims(const CompactMesh& mesh, const MeshBoundaries& loops);
   int getExtremeVerts(const Boundaries& boundaries, const kr::vector<SurfaceRim>& sheetRims,
                       int (&fixed)[2]) const;
   krLinear::AffineMatrix determineRotMatrix(const Boundary& outer, const int (&fixed)[2]) const;

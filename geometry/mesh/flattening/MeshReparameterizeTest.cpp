@@ -122,10 +122,11 @@ TEST(MeshReparameterize, UnrollsSheetsWithHoles) {
   }
 }
 
-// Not pressed flat. Those that were cut open are unrolled.
+// Not pressed flat. Those that were cut open are unrolled, also with a window.
 TEST(MeshReparameterize, TubesBecomeRings) {
-  for (const bool isCut : {false, true}) {
+  for (const auto& [isCut, hasWindow] : {std::pair(false, false), {true, false}, {true, true}}) {
     CompactMesh mesh = test::makeSheet(24);
+    if (hasWindow) cutHole(mesh, 3, 14);
     for (int v = 0; v < 576; ++v) {
       const double angle = 2 * M_PI * (v % 24 % 23) / 23;
       mesh.getVertices()[v].set(std::cos(angle), v / 24 * 0.01, std::sin(angle));

@@ -21,8 +21,8 @@ double angleBetween(const Vector& a, const Vector& b) {
 }  // namespace
 
 SurfaceRim::SurfaceRim(const CompactMesh& mesh, const MeshAdjTris& adjacency,
-                       const MeshAdjVertices& neighbours, const kr::vector<int>& ring) {
-  const int n = ring.size();
+                       const MeshAdjVertices& neighbours, std::span<const int> ring) {
+  const int n = int(ring.size());
   for (int i = 0; i < n; ++i) {
     const int v = ring[i];
     const auto way = [&](int to) {

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <span>
+
 #include "kr/vector.h"
 #include "krGeom/CompactMesh.h"
 #include "krGeom/adjacency.h"
@@ -12,7 +14,7 @@ namespace krGeom {
 class SurfaceRim {
  public:
   SurfaceRim(const CompactMesh& mesh, const MeshAdjTris& adjacency,
-             const MeshAdjVertices& neighbours, const kr::vector<int>& ring);
+             const MeshAdjVertices& neighbours, std::span<const int> ring);
 
   // By how much it turns to the left in all, in radians. The outline of a flat sheet turns by 2 pi
   // and its holes by -2 pi; curvature beyond the rim, or in the sheet, adds to that. The end of a

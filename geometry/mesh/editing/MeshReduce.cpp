@@ -16,7 +16,9 @@
 #include "geometry/mesh/connectivity/MeshAdjacency.h"
 #include "geometry/mesh/connectivity/MeshPlaces.h"
 #include "geometry/mesh/editing/MeshDelete.h"
+#include "geometry/mesh/elements/JoinedSets.h"
 #include "geometry/mesh/elements/MeshCache.h"
+#include "geometry/mesh/elements/MeshChannels.h"
 #include "geometry/mesh/elements/MeshTriangles.h"
 #include "geometry/mesh/elements/TriangleEdges.h"
 #include "geometry/mesh/elements/VisitMarks.h"
@@ -98,6 +100,7 @@ class MeshReduceBase {
  private:
   void joinSeams();
   void passOverCollapsed(int nowhere);
+  void uniteAcrossCollapsed();
   bool findSides(int vertex);
   int vertexNear(const Point& middle, int corner, bool isBeyond) const;
   bool isOnSeam() const { return m_sides[1][0] >= 0; }
@@ -217,6 +220,25 @@ void MeshReduceBase::passOverCollapsed(int nowhere) {
     if (!repeatsVertex(corners)) continue;
     m_collapsed.setBit(t);
     corners = {{nowhere, nowhere, nowhere}};
+  }
+}
+
+// Where the vertices that a collapsed triangle has at one place are alike, the surface is closed
+// only by that triangle. So when it goes they become one.
+void MeshReduceBase::uniteAcrossCollapsed() {
+  if (m_collapsed.numSet() == 0) return;
+  const VertexChannels channels(m_mesh);
+  JoinedSets vertices;
+  for (int t = 0; t < m_collapsed.size(); ++t) {
+    if (!m_collapsed.isBitSet(t)) continue;
+    const MeshTriangle& corners = m_mesh.getTriangles()[t];
+    for (int i = 0; i < 3; ++i) {
+      const int a = corners[i], b = corners[nextCorner(i)];
+      if (m_places(a) == m_places(b) && channels.agree(a, b)) vertices.join(a, b);
+    }
+  }
+  for (int t = 0; t < m_mesh.getNumTriangles(); ++t) {
+    for (int& v : m_mesh.getTriangles()[t].vertices) v = vertices.find(v);
   }
 }
 
@@ -398,6 +420,7 @@ int MeshReduceBase::removeVertices(const Array<int>& candidates, krUtil::Progres
   if (m_numRemoved > numBefore) {
     beforeMerge();
     writeTriangles();
+    uniteAcrossCollapsed();
     MeshDeleteSelected deleteRest(m_mesh);
     deleteRest(m_unusedTriangles, removed);
     if (m_joined) m_places.renumber(*deleteRest.getVertexMap());

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <array>
 #include <cmath>
 #include <span>
@@ -10,6 +11,7 @@
 #include "geometry/mesh/connectivity/MeshManifold.h"
 #include "geometry/mesh/editing/MeshReduce.h"
 #include "geometry/mesh/elements/MeshCache.h"
+#include "geometry/mesh/elements/MeshChannels.h"
 #include "geometry/mesh/elements/MeshTriangles.h"
 #include "geometry/mesh/measuring/MeshMass.h"
 #include "geometry/mesh/queries/MeshClosestPoint.h"
@@ -258,6 +260,22 @@ TEST(MeshReduce, WhatStaysDoesNotCount) {
 }
 
 // Its straight lines can go until their ends are left.
+// Two triangles without area lead from one to the other, as fillings of holes may leave them.
+TEST(MeshReduce, VerticesAtOnePlaceDoNotComeApart) {
+  CompactMesh mesh = makeWaves(10);
+  const int below = 44, above = 100;
+  appendVertexCopies(mesh, 1, &below);
+  for (MeshTriangle& t : std::span(mesh.getTriangles(), mesh.getNumTriangles())) {
+    if (std::ranges::max(t.vertices) > below + 1) std::ranges::replace(t.vertices, below, above);
+  }
+  const MeshTriangle between[] = {{{43, below, above}}, {{below, 45, above}}};
+  appendTriangles(mesh, 2, between);
+  krUtil::Progress progress;
+  kr::vector<krLinear::Point> removed;
+  meshReduceToFraction(mesh, 0.8, progress, removed);
+  EXPECT_EQ(SimpleMeshCache().getBoundaries(mesh)->size(), 1);
+}
+
 TEST(MeshReduce, TubesStayRound) {
   constexpr int kRings = 18, kAround = 67;
   Array<MeshVertex> vertices;

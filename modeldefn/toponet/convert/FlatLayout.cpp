@@ -6,8 +6,19 @@
 namespace krModeling::CNetTopo {
 namespace {
 
-constexpr double kOvershoot = 1e-3;  // of a period: what fitting leaves at a seam
-constexpr int kMostRounds = 64;      // enough for a thread; a bound for senseless curves
+constexpr int kMostRounds = 64;  // enough for a thread; a bound for senseless curves
+
+// How far curves may lie beyond a seam, as a share of a period: what fitting them leaves there. The
+// kernel takes the seam for all that lies beyond, so on a large surface that is a small share.
+krLinear::Point2 overshootOn(const krNQ::nqCompactSurface& surface) {
+  static constexpr double kLargestShare = 1e-3, kFitGap = 2e-3;  // in space
+  krLinear::Point2 lengths;
+  krNQ::findApproximateSurfaceUVLength(surface, lengths.x, lengths.y);
+  const auto share = [](double length) {
+    return length > 0 ? std::min(kLargestShare, kFitGap / length) : kLargestShare;
+  };
+  return {share(lengths.x), share(lengths.y)};
+}
 
 SurfaceRef repeated(const SurfaceRef& surface, int dir, int rounds) {
   const krNQ::OwnedSurface one = kernelSurface(surface);
@@ -35,9 +46,9 @@ krLinear::Range1d extentOf(const ParamCurves& curves, int dir) {
 }
 
 // By whole periods, so that they begin in the one from `start` on.
-void moveBehind(ParamCurves& curves, int dir, double start, double period) {
+void moveBehind(ParamCurves& curves, int dir, double start, double period, double overshoot) {
   krLinear::Vector shift;
-  shift[dir] = -period * std::floor((extentOf(curves, dir).min - start) / period + kOvershoot);
+  shift[dir] = -period * std::floor((extentOf(curves, dir).min - start) / period + overshoot);
   for (SplineRef& uv : curves) uv = translatedCopy(uv, shift);
 }
 
@@ -50,45 +61,46 @@ FlatLayout::FlatLayout(Face face)
   for (Loop loop : loopsOf(face))
     loops.push_back(isOpen || isBand ? collectParamCurves(loop) : unrolledParamCurves(loop));
   if (isOpen || loops.empty()) return;
-  for (int dir : {0, 1}) isBand ? unrollBand(dir) : unroll(dir);
+  const krLinear::Point2 overshoot = overshootOn(*surface);
+  for (int dir : {0, 1}) isBand ? unrollBand(dir, overshoot[dir]) : unroll(dir, overshoot[dir]);
   if (!isBand) period = domainOf(*surface).size();
 }
 
 // The loops of a band begin where their edges do. They go side by side, half a period apart at
 // most.
-void FlatLayout::unrollBand(int dir) {
+void FlatLayout::unrollBand(int dir, double overshoot) {
   const krLinear::Range2d domain = domainOf(*surface);
   const double start = domain.min[dir], size = period[dir];
   const auto fits = [&](const ParamCurves& curves) {
     const krLinear::Range1d extent = extentOf(curves, dir);
-    return extent.isUnbounded() || (extent.min >= start - kOvershoot * size &&
-                                    extent.max <= domain.max[dir] + kOvershoot * size);
+    return extent.isUnbounded() || (extent.min >= start - overshoot * size &&
+                                    extent.max <= domain.max[dir] + overshoot * size);
   };
   if (std::ranges::all_of(loops, fits)) return;
   if (const auto s = kernelSurface(surface); !(dir ? nq_q_srf_clsd_v(s) : nq_q_srf_clsd_u(s)))
     return;
-  moveBehind(loops[0], dir, start + size, size);
+  moveBehind(loops[0], dir, start + size, size, overshoot);
   const double middle = extentOf(loops[0], dir).min - size / 2;
   double end = start;
   for (ParamCurves& curves : loops) {
-    if (&curves != &loops[0]) moveBehind(curves, dir, middle, size);
+    if (&curves != &loops[0]) moveBehind(curves, dir, middle, size, overshoot);
     end = std::max(end, extentOf(curves, dir).max);
   }
-  surface = repeated(surface, dir, int(std::ceil((end - start) / size - kOvershoot)));
+  surface = repeated(surface, dir, int(std::ceil((end - start) / size - overshoot)));
 }
 
-void FlatLayout::unroll(int dir) {
+void FlatLayout::unroll(int dir, double overshoot) {
   const double start = domainOf(*surface).min[dir], period = domainOf(*surface).size()[dir];
   const krLinear::Range1d extent = extentOf(loops[0], dir);
-  const double first = std::floor((extent.min - start) / period + kOvershoot);
-  const double end = std::ceil((extent.max - start) / period - kOvershoot);
+  const double first = std::floor((extent.min - start) / period + overshoot);
+  const double end = std::ceil((extent.max - start) / period - overshoot);
   if (extent.isUnbounded() || (first >= 0 && end <= 1) || !(end - first <= kMostRounds)) return;
   if (const auto s = kernelSurface(surface); !(dir ? nq_q_srf_clsd_v(s) : nq_q_srf_clsd_u(s)))
     return;
   surface = repeated(surface, dir, int(end - first));
-  moveBehind(loops[0], dir, start, period);
+  moveBehind(loops[0], dir, start, period, overshoot);
   for (size_t i = 1; i < loops.size(); ++i)
-    moveBehind(loops[i], dir, extent.min - first * period, period);
+    moveBehind(loops[i], dir, extent.min - first * period, period, overshoot);
 }
 
 }  // namespace krModeling::CNetTopo

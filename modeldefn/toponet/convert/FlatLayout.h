@@ -17,8 +17,9 @@ struct FlatLayout {
   krLinear::Point2 period;  // a step of this size leads once around the surface
 
  private:
-  void unroll(int dir);
-  void unrollBand(int dir);
+  // The overshoot is how much of a period curves may lie beyond a seam.
+  void unroll(int dir, double overshoot);
+  void unrollBand(int dir, double overshoot);
 };
 
 }  // namespace krModeling::CNetTopo

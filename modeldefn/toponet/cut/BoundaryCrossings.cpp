@@ -194,7 +194,7 @@ std::vector<CurvePiece> piecesBetween(const Crossings& crossings, const CurveOnS
                         a.crossing,
                         b.crossing});
   }
-  if (stops.size() > 1 && stops.front().t > domainOf(*whole.curve).min && isClosed(*whole.uv)) {
+  if (stops.size() > 1 && stops.front().t > domainOf(*whole.curve).min && isClosed(*whole.curve)) {
     const Stop &a = stops.back(), &b = stops.front();
     pieces.push_back({{acrossEnds(whole.curve, a.t, b.t), acrossEnds(whole.uv, a.uvT, b.uvT)},
                       a.crossing,

@@ -223,6 +223,29 @@ TEST(IntersectSurface, DividesSolidsAlongTheSection) {
   }
 }
 
+// A cap of a ball about the z axis, where the ball has a pole or its seam.
+TEST(IntersectSurface, CutsFacesThatLieAcrossASeam) {
+  for (const double tilt : {0.0, kPi / 2})
+    for (const Plane& plane : {Plane({0.1, 0, 0}, Normal::xAxis), Plane({0, 0.1, 0}, Normal::yAxis),
+                               Plane({0, -0.1, 0}, Normal(1, 3, 0.2))}) {
+      SCOPED_TRACE(testing::Message() << tilt << " " << plane.normal.y);
+      Topology t;
+      const Face cap = t.allocFace(nullptr);
+      t.allocLoop(cap, addCircle(t, {0, 0, 0.3}, 0.4), false);
+      const auto whole = ball().topology;
+      setSurfaceAndPullBack(
+          t, tolerances(), cap,
+          transformedSurface(whole->firstFace(), krLinear::AffineMatrix().rotateY(-tilt)),
+          kModReplaced);
+      recomputeParamCurves(t, tolerances(), cap);
+      IntersectSurface(t, tolerances()).intersect(plane);
+      EXPECT_EQ(t.numFaces(), 2);
+      EXPECT_TRUE(isDividedBy(t, plane));
+      EXPECT_TRUE(isSoundInKernel(t));
+      EXPECT_TRUE(hasArea(t, kPi * 0.2));
+    }
+}
+
 // There the sections meet inside the face.
 TEST(IntersectSurface, CutsAtTheHeightOfASaddle) {
   const struct {

@@ -5,6 +5,7 @@
 #include "modeldefn/toponet/cut/IntersectSurface.h"
 
 #include "krLinear/operations.h"
+#include "modeldefn/toponet/convert/FaceRegion.h"
 #include "modeldefn/toponet/curves/KernelCurves.h"
 #include "modeldefn/toponet/cut/BoundaryCrossings.h"
 #include "modeldefn/toponet/cut/FaceCut.h"
@@ -38,6 +39,28 @@ void addSections(const nq_xseg& segment, const Point2& domainSize,
   for (const std::vector<CurveOnSurface>& run : runs) sections.push_back(joined(run));
 }
 
+// Joins two sections where the first ends at a seam that is no edge of the face and the other goes
+// on from there, in the next period. False if there are none.
+bool joinAcrossSeam(const FaceRegion& region, const Point2& period, double tolerance,
+                    std::vector<CurveOnSurface>& sections) {
+  for (CurveOnSurface& section : sections) {
+    const Point2 end = uvAt(*section.uv, domainOf(*section.uv).max);
+    if (region.locate(end, tolerance) != Place::kInside) continue;
+    for (CurveOnSurface& other : sections) {
+      const krLinear::Vector2 step = end - uvAt(*other.uv, domainOf(*other.uv).min);
+      const krLinear::Vector periods(period.x * std::round(step.x / period.x),
+                                     period.y * std::round(step.y / period.y), 0);
+      const CurveOnSurface next{other.curve, translatedCopy(other.uv, periods)};
+      if (periods == krLinear::Vector::zero || &other == &section || !goesOn(section, next, period))
+        continue;
+      section = joined({section, next});
+      sections.erase(sections.begin() + (&other - sections.data()));
+      return true;
+    }
+  }
+  return false;
+}
+
 // The part of the surface around the face, which may be small. A face across a seam or around a
 // pole may need all of it.
 krNQ::OwnedSurface surfaceAround(Face face) {
@@ -46,6 +69,7 @@ krNQ::OwnedSurface surfaceAround(Face face) {
   const krLinear::Range2d domain = face.surface() ? domainOf(*face.surface()) : krLinear::Range2d();
   krLinear::Range2d box = face.paramBBox();
   if (!surface || box.isUnbounded() || !hasParamCurves(face) ||
+      !domain.contains(box) ||  // it goes on behind a seam
       std::ranges::any_of(loopsOf(face), [](Loop loop) { return bool(findSeamJump(loop)); }))
     return surface;
   for (int dir : {0, 1}) {
@@ -156,7 +180,7 @@ bool IntersectSurface::intersectFace(Face face, const krLinear::Plane& plane) {
   // Of sections, by that of their crossings. Where an edge touches the plane, a section ends short
   // of it by the root of this.
   constexpr double kAccuracy = 0.0003;
-  const std::vector<CurveOnSurface> sections =
+  std::vector<CurveOnSurface> sections =
       sectionsOf(face, plane, kAccuracy * crossingTolerance(face, m_tolerances));
   if (sections.empty()) return false;
   if (!hasParamCurves(face)) recomputeParamCurves(m_topology, m_tolerances, face);
@@ -168,6 +192,9 @@ bool IntersectSurface::intersectFace(Face face, const krLinear::Plane& plane) {
   };
   if (isBand(face) && std::ranges::any_of(sections, entersFace))
     closeSeam(m_topology, face, m_tolerances.g0Tol());
+  const FaceRegion region(face);
+  while (joinAcrossSeam(region, domainOf(*face.surface()).size(), tolerance, sections)) {
+  }
   kr::vector<Face> parts{face};
   for (const CurveOnSurface& way : waysThrough(sections, domainOf(*face.surface()).size()))
     cutAlong(m_topology, way, parts, tolerance);

@@ -106,7 +106,7 @@ TEST(BoundarySurfaces, ATubeIsNotPinchedWhereverItsVerticesLie) {
       {{1, 1, 0}, {1, 1, 1, aside}},   {{1, 1, 0}, {1, 1, kPi, aside}},
       {{1, 1, 0}, {1, 1, 5, aside}},   {{4, 1, 0.8}, {2, 0.5, 0.8, above}},
       {{2, 0.5, 4}, {4, 1, 1, aside}}, {{4, 1, 0.8}, {1, 1, 0, above}},
-      {{1, 3, 0.5}, {3, 1, 2, above}},
+      {{1, 3, 0.5}, {3, 1, 2, above}}, {{75, 75, 3e-3}, {75, 75, 0, above}},
   };
   for (const auto& [low, high] : cases) {
     SCOPED_TRACE(testing::Message()
@@ -121,6 +121,7 @@ TEST(BoundarySurfaces, ATubeIsNotPinchedWhereverItsVerticesLie) {
       makePolygonFace(t, Normal::zAxis,
                       t.allocLoop(t.allocFace(nullptr), rim, rim == bottom).face());
     EXPECT_TRUE(fitsTogether(t, 1e-3));
+    EXPECT_TRUE(isSoundInKernel(t));
     const auto m = measure(t);
     const double volume =
         kPi / 3 * (2 * (low.a * low.b + high.a * high.b) + low.a * high.b + high.a * low.b);

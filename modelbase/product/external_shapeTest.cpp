@@ -278,6 +278,45 @@ TEST(external_shape, APartThatIsShownTwiceIsEditedInBothPlaces) {
     }
 }
 
+// Each file names the pictures and parts from where it lies itself, also at the next savings.
+TEST(external_shape, OneModelInThePlaceOfTwoPartsShowsTheSameInBoth) {
+  for (const char16_t* const home : {u"front/wheel.tpf", u"rear/wheel.tpf", u"new/wheel.tpf"}) {
+    const krOS::TestFolder folder;
+    for (const char16_t* const place : {u"front", u"rear", u"new"}) {
+      const auto in = [&](const char16_t* name) { return folder.path(place) + u'/' + name; };
+      krOS::Filename(folder.path(place)).makeDir();
+      krOS::writeFile(in(u"wood.png"), "GIF8 " + std::string(IString(place).asUTF8()));
+      const kr::Reference<model> bolt = modelShowing({}), wheel = modelShowing({u"bolt.tpf"});
+      bolt->style.createSurfaceMaterial(new label(place));
+      addTexturedMaterial(*wheel, u"wood.png");
+      ASSERT_TRUE(save(*bolt, in(u"bolt.tpf")) && save(*wheel, in(u"wheel.tpf")));
+    }
+    const IString path = folder.path(u"top.tpf");
+    ASSERT_TRUE(save(*modelShowing({u"front/wheel.tpf", u"rear/wheel.tpf"}), path));
+    const kr::Reference<model> top = readModel(path), wheel = readModel(folder.path(home));
+    wheel->sceneGraph.getExternalShapes()[0]->loadExternalModel();
+    for (const auto& shape : top->sceneGraph.getExternalShapes())
+      shape->associateNewModel(wheel.get());
+
+    const IString wanted = krOS::Filename(IString(home)).dirname().getPath();
+    for (int saving = 0; saving < 2; ++saving) {
+      wheel->style.createSurfaceMaterial(new label(label::append_("edit", saving)));
+      ASSERT_TRUE(saveWithParts(*top, path));
+      const kr::Reference<model> read = readModel(path);
+      for (const auto& shape : read->sceneGraph.getExternalShapes()) {
+        ASSERT_TRUE(shape->loadExternalModel());
+        model& saved = *shape->getModel();
+        forEachFileChannel(saved, [&](auto& channel) {
+          EXPECT_EQ(pictureOf(saved, channel), std::string("GIF8 ") + wanted.asUTF8());
+        });
+        const kr::Reference<external_shape> bolt = saved.sceneGraph.getExternalShapes()[0];
+        ASSERT_TRUE(bolt->loadExternalModel());
+        EXPECT_TRUE(bolt->getModel()->style.getSurfaceMaterial(wanted));
+      }
+    }
+  }
+}
+
 TEST(external_shape, APartThatIsShownByItsNameAndByALinkIsOne) {
   for (const int edited : {0, 1}) {
     const krOS::TestFolder folder;

@@ -71,6 +71,7 @@ void tpf_write_model::finalFilename(const IString& name) {
 bool tpf_write_model::perform() {
   if (m_filename.isEmpty() || !m_model || !initializeOutput()) return false;
   m_masterFile = new tpf(m_master.file.path, tpfWriteMode);
+  m_saved.append(&m_master);
   bool succeeded = false;
   try {
     m_model->assembly.joinParts();
@@ -90,7 +91,8 @@ void tpf_write_model::finish(bool succeeded) {
   if (succeeded && !m_isStream) {
     adoptNewFiles();
   } else {  // what went into a device or a pipe can't be read again
-    for (const auto& undo : m_undos) undo();
+    for (const auto& [named, renamed] : m_renamed)
+      if (renamed.undo) renamed.undo();
     for (const kr::Reference<tpf>& file : m_heldBackModels) file->discard();
     // Some parts may have got into their places all the same: they are no one else's.
     if (m_strategy != kPackage) noteStates();
@@ -101,9 +103,9 @@ void tpf_write_model::finish(bool succeeded) {
   m_package.reset();
   m_replacedParts.clear();
   m_versions.clear();
-  m_undos.clear();
   m_renamed.clear();
   m_copiedTextures.clear();
+  m_saved.clear();
   m_savedParts.clear();
   m_partlyWritten = IString();
   m_unpacked.clear();
@@ -218,18 +220,20 @@ bool tpf_write_model::goesAlong(const tpf_original_file& file, bool requested) c
 bool tpf_write_model::saveExternalModels(const tpf_logical_file& target, model& source) {
   const IString folder = folderOf(target, source);
   for (const kr::Reference<external_shape>& shape : source.sceneGraph.getExternalShapes()) {
-    if (m_renamed.contains(shape)) continue;
+    if (!mayRename(*shape, target)) continue;
     const tpf_original_file original(tpf_file_kind::kExternalModel, source, shape->name());
     tpf_logical_file saved;
     if (goesAlong(original, m_saveExternalModels) && !saveExternalModel(*shape, original, saved))
       return false;
     if (!saved.newName.isEmpty()) {
-      rename(*shape, nameOfSaved(shape->name(), original, saved, folder));
+      rename(*shape, nameOfSaved(shape->name(), original, saved, folder), target);
       m_index.addModel(target.newName, saved.newName);
     } else if (!isBeingSaved(shape->getModel())) {
       const bool isMissing = m_saveExternalModels && !krOS::doesFileExist(original.name);
-      rename(*shape, isMissing ? nameOfMissing(shape->name(), original)
-                               : referenceFrom(source, shape->name(), folder));
+      rename(*shape,
+             isMissing ? nameOfMissing(shape->name(), original)
+                       : referenceFrom(source, shape->name(), folder),
+             target);
     }
   }
   return true;
@@ -265,7 +269,10 @@ bool tpf_write_model::saveExternalModel(external_shape& shape, const tpf_origina
     part->splineFit.required();
   }
   SavedModel& result = m_savedParts[sourcePath];
-  if (wasLoaded) result.source = part;
+  if (wasLoaded) {
+    result.source = part;
+    m_saved.append(&result);
+  }
   // Loading may have found the file elsewhere.
   const bool well = savePart(*part, {original.kind, original.owner, shape.name()}, result);
   saved = result.file;
@@ -396,10 +403,22 @@ IString tpf_write_model::nameOfMissing(const IString& oldName, const tpf_origina
   return mayStay ? oldName : m_locator->reuse(absolutePath(file.name)).path;
 }
 
-void tpf_write_model::rename(external_shape& shape, const IString& name) {
-  m_renamed.insert(&shape);
+// Not if it is met again, as shared ones are. But a model that has the place of several parts is
+// written for each, with the names that hold there.
+bool tpf_write_model::mayRename(const entity& named, const tpf_logical_file& target) {
+  const auto known = m_renamed.find(&named);
+  if (known == m_renamed.end()) return true;
+  if (known.value().target == target.path) return false;
+  if (known.value().undo) known.value().undo();
+  m_renamed.erase(known);
+  return true;
+}
+
+void tpf_write_model::rename(external_shape& shape, const IString& name,
+                             const tpf_logical_file& target) {
+  Renamed& renamed = m_renamed[&shape] = {target.path, nullptr};
   if (name == shape.name()) return;  // nobody need hear of it
-  m_undos.append([&shape, old = shape.m_filename] { shape.m_filename = old; });
+  renamed.undo = [&shape, old = shape.m_filename] { shape.m_filename = old; };
   // The assembly goes on by the old names until the files are in their places.
   shape.m_filename = new label(name);
 }
@@ -410,12 +429,12 @@ bool tpf_write_model::copyExternalFileTextures(const tpf_logical_file& target, m
   int numCopied = 0, numErrors = 0;
   const IString folder = folderOf(target, source);
   forEachFileChannel(source, [&](auto& channel) {
-    if (!well || channel.getFileTexture() || m_renamed.contains(&channel)) return;
+    if (!well || channel.getFileTexture() || !mayRename(channel, target)) return;
     const tpf_original_file original(tpf_file_kind::kTexture, source, channel.getFilename());
     const auto rename = [&](const IString& name) {
-      m_renamed.insert(&channel);
+      Renamed& renamed = m_renamed[&channel] = {target.path, nullptr};
       if (name == channel.getFilename()) return;
-      m_undos.append([&channel, old = channel.getFilename()] { channel.setFilename(old); });
+      renamed.undo = [&channel, old = channel.getFilename()] { channel.setFilename(old); };
       channel.setFilename(name);
     };
     if (!goesAlong(original, requested))
@@ -645,18 +664,13 @@ bool tpf_write_model::copyDirToPackage(krOS::ProtectedWrite& target, int mode) c
   return error.num() == 0;
 }
 
-void tpf_write_model::forEachSaved(const std::function<void(SavedModel&)>& visit) {
-  visit(m_master);
-  for (auto&& [sourcePath, saved] : m_savedParts)
-    if (saved.source) visit(saved);
-}
-
-// Afterwards all is as if the models had been read from the new files.
+// Afterwards all is as if the models had been read from the new files, each from the last one that
+// it was written to.
 void tpf_write_model::adoptNewFiles() {
-  forEachSaved([&](const SavedModel& saved) {
-    model_file& file = saved.source->file;
-    const bool isMaster = saved.source == m_model;
-    const IString& path = isMaster ? m_filename : saved.file.path;
+  for (const SavedModel* const saved : m_saved) {
+    model_file& file = saved->source->file;
+    const bool isMaster = saved == &m_master;
+    const IString& path = isMaster ? m_filename : saved->file.path;
     if (m_strategy != kPackage) {
       if (tpf_read_model* const reader = file.getOwnTPFReader()) reader->reset(path);
       file.setFilename(path);
@@ -666,10 +680,10 @@ void tpf_write_model::adoptNewFiles() {
       file.setFilename(path);
     } else {
       file.setTPFReader(m_model->file.getOwnTPFReader(), false);
-      file.setFilename(saved.file.newName);
+      file.setFilename(saved->file.newName);
     }
-    saved.source->assembly.forgetFiles();
-  });
+    saved->source->assembly.forgetFiles();
+  }
   noteStates();
   if (unpacked_files* const files = unpackedFiles(); files && m_strategy != kPackage)
     for (const auto& [path, copy] : m_unpacked) files->set(path, copy);
@@ -677,22 +691,23 @@ void tpf_write_model::adoptNewFiles() {
 
 // What the models know of their files now.
 void tpf_write_model::noteStates() {
-  forEachSaved([&](SavedModel& saved) {
-    model& source = *saved.source;
-    if (!source.getModelParent()) return;
+  for (SavedModel* const saved : m_saved) {
+    model& source = *saved->source;
+    if (!source.getModelParent()) continue;
     if (m_strategy == kPackage) {
-      const tpf_original_file file(tpf_file_kind::kExternalModel, source,
-                                   source.file.getModelLocation());
-      saved.state.version = source.file.getVersion(file.name);
-      return source.savedStates.note(file.sourcePath(), saved.state);
+      const IString name = saved == &m_master ? absolutePath(m_filename) : saved->file.newName;
+      const tpf_original_file file(tpf_file_kind::kExternalModel, source, name);
+      saved->state.version = source.file.getVersion(file.name);
+      source.savedStates.note(file.sourcePath(), saved->state);
+      continue;
     }
-    const auto version = m_versions.find(saved.file.path);
-    if (version == m_versions.end()) return;
-    saved.state.version = version.value();
-    const bool isWhole = saved.file.path != m_partlyWritten;
-    source.savedStates.note(withoutLinks(saved.file.path),
-                            isWhole ? saved.state : model_saved_states::state{version.value()});
-  });
+    const auto version = m_versions.find(saved->file.path);
+    if (version == m_versions.end()) continue;
+    saved->state.version = version.value();
+    const bool isWhole = saved->file.path != m_partlyWritten;
+    source.savedStates.note(withoutLinks(saved->file.path),
+                            isWhole ? saved->state : model_saved_states::state{version.value()});
+  }
 }
 
 }  // namespace krModelDefn

@@ -67,6 +67,12 @@ class tpf_write_model {
     model_saved_states::state state{};
   };
 
+  // What names a file, as it is called in the model that was written last.
+  struct Renamed {
+    IString target;              // that one's path
+    std::function<void()> undo;  // gives it its old name back; empty if that has stayed
+  };
+
   void finish(bool succeeded);
   bool initializeOutput();
   bool writeModel(const tpf_logical_file& target, tpf& file, model& source);
@@ -92,7 +98,8 @@ class tpf_write_model {
   IString nameOfSaved(const IString& oldName, const tpf_original_file& original,
                       const tpf_logical_file& file, const IString& folder) const;
   IString nameOfMissing(const IString& oldName, const tpf_original_file& file);
-  void rename(external_shape& shape, const IString& name);
+  bool mayRename(const entity& named, const tpf_logical_file& target);
+  void rename(external_shape& shape, const IString& name, const tpf_logical_file& target);
 
   bool copyExternalFileTextures(const tpf_logical_file& target, model& source);
   bool copyFile(const tpf_original_file& original, tpf_logical_file& copy);
@@ -106,7 +113,6 @@ class tpf_write_model {
   bool writePackage(const IString& path, int mode);
   bool replaceFolderByPackage();
   bool copyDirToPackage(krOS::ProtectedWrite& target, int mode) const;
-  void forEachSaved(const std::function<void(SavedModel&)>& visit);
   void adoptNewFiles();
   void noteStates();
 
@@ -126,17 +132,17 @@ class tpf_write_model {
   kr::unordered_map<IString, tpf_logical_file> m_copiedTextures;    // by source path
   kr::unordered_map<IString, SavedModel> m_savedParts;              // by source path
   kr::vector<std::pair<IString, unpacked_files::copy>> m_unpacked;  // of no file: needn't be
-  kr::unordered_set<kr::Reference<const entity>> m_renamed;         // shared ones are met again
-  kr::vector<const model*> m_openModels;                            // whose files are being placed
-  kr::vector<IString> m_openTargets;                                // where those go
+  kr::unordered_map<kr::Reference<const entity>, Renamed> m_renamed;
+  kr::vector<SavedModel*> m_saved;        // those that stay in memory, as they were written
+  kr::vector<const model*> m_openModels;  // whose files are being placed
+  kr::vector<IString> m_openTargets;      // where those go
 
   kr::vector<std::unique_ptr<krOS::ProtectedWrite>> m_heldBackTextures;
   kr::vector<kr::Reference<tpf>> m_heldBackModels;  // the master last
   // What is written over, as it lay on the disk, and the parts' files as they lie there in the end:
   // what others have saved since then is noticed.
   kr::unordered_map<IString, krOS::FileVersion> m_replacedParts, m_versions;
-  IString m_partlyWritten;                    // the file during which the disk failed
-  kr::vector<std::function<void()>> m_undos;  // each gives something its old name back
+  IString m_partlyWritten;  // the file during which the disk failed
   int m_numFitEntities = 0, m_numLODEntities = 0;
 };
 

@@ -1,7 +1,10 @@
 #include "geometry/mesh/connectivity/MeshCharacteristics.h"
 
 #include <algorithm>
+#include <array>
+#include <cfloat>
 
+#include "geometry/mesh/elements/TriangleEdges.h"
 #include "geometry/mesh/queries/MeshIntersect.h"
 #include "geometry/mesh/repair/MeshOrient.h"
 #include "krLinear/operations.h"
@@ -10,27 +13,35 @@
 namespace krGeom {
 namespace {
 
-// How far the second triangle reaches through the plane of the first one.
-double depthBehind(const CompactMesh& mesh, int first, int second) {
-  const auto corner = [&](int t, int i) {
-    return mesh.getVertices()[mesh.getTriangles()[t][i]].asPoint();
+using Corners = std::array<krLinear::Point, 3>;
+
+// How far one of them would have to move this way until it has passed the other.
+double overlapAlong(const krLinear::Normal& way, const Corners& a, const Corners& b) {
+  const auto rangeOf = [&](const Corners& corners) {
+    return std::ranges::minmax(
+        {way * (corners[0] - a[0]), way * (corners[1] - a[0]), way * (corners[2] - a[0])});
   };
-  const krLinear::Point origin = corner(first, 0);
-  const krLinear::Normal normal(cross(corner(first, 1) - origin, corner(first, 2) - origin));
-  double heights[3];
-  for (int i = 0; i < 3; ++i) heights[i] = normal * (corner(second, i) - origin);
-  const auto [low, high] = std::ranges::minmax(heights);
-  return std::min(-low, high);
+  const auto [lowA, highA] = rangeOf(a);
+  const auto [lowB, highB] = rangeOf(b);
+  return std::min(highA - lowB, highB - lowA);
 }
 
-// By how much one of them would have to move so that they don't cross, or a little more.
-double depthOf(const CompactMesh& mesh, const MeshIntersectPair& a, const MeshIntersectPair& b) {
-  const auto placeOf = [&](const MeshCoord& coord) {
-    return coord.evaluate(mesh.getVertices(), mesh.getTriangles());
+// The shortest way to go until they don't cross. It leads across one of them or across a side of
+// each.
+double depthOf(const Corners& a, const Corners& b) {
+  const auto side = [](const Corners& corners, int i) {
+    return corners[nextCorner(i)] - corners[i];
   };
-  return std::min({depthBehind(mesh, a.start.triangle, b.start.triangle),
-                   depthBehind(mesh, b.start.triangle, a.start.triangle),
-                   distance(placeOf(a.start), placeOf(a.end))});
+  double least = DBL_MAX;
+  const auto tryWay = [&](const krLinear::Normal& way) {
+    if (way.isValid()) least = std::min(least, overlapAlong(way, a, b));
+  };
+  for (const Corners& corners : {a, b})
+    tryWay(krLinear::Normal(cross(side(corners, 0), side(corners, 1))));
+  for (int i = 0; i < 3; ++i) {
+    for (int k = 0; k < 3; ++k) tryWay(krLinear::Normal(cross(side(a, i), side(b, k))));
+  }
+  return least;
 }
 
 }  // namespace
@@ -96,8 +107,14 @@ bool MeshCharacteristics::computeIntersection() {
   std::deque<MeshIntersectPair> pairs;
   MeshIntersect(m_mesh, *octree, *tris).selfIntersect(progress, pairs);
   m_intersecting.resize(m_mesh.getNumTriangles());
+  const auto cornersOf = [this](const MeshIntersectPair& pair) {
+    const MeshTriangle& triangle = m_mesh.getTriangles()[pair.start.triangle];
+    const auto corner = [&](int i) { return m_mesh.getVertices()[triangle[i]].asPoint(); };
+    return Corners{corner(0), corner(1), corner(2)};
+  };
   for (std::size_t i = 0; i < pairs.size(); i += 2) {
-    if (m_testedDepth > 0 && depthOf(m_mesh, pairs[i], pairs[i + 1]) <= m_testedDepth) continue;
+    if (m_testedDepth > 0 && depthOf(cornersOf(pairs[i]), cornersOf(pairs[i + 1])) <= m_testedDepth)
+      continue;
     for (const std::size_t side : {i, i + 1}) m_intersecting.setBit(pairs[side].start.triangle);
   }
   return m_intersecting.numSet() == 0;

@@ -5,7 +5,6 @@
 
 #include <algorithm>
 #include <array>
-#include <cmath>
 #include <numeric>
 #include <utility>
 #include <vector>
@@ -18,7 +17,6 @@
 #include "geometry/mesh/elements/MeshCache.h"
 #include "geometry/mesh/elements/MeshChannels.h"
 #include "geometry/mesh/elements/TriangleEdges.h"
-#include "krLinear/operations.h"
 
 namespace krGeom {
 namespace {
@@ -153,18 +151,16 @@ class Pieces {
 };
 
 // All but those that are the other side of something, as in meshes to be seen from both sides:
-// bodies that are flat or lie back to back with another piece all over, and sheets of which most
-// does so. A single triangle is a scrap.
+// bodies that lie back to back with one piece all over, and sheets of which most does so. A single
+// triangle is a scrap.
 std::vector<bool> Pieces::findOwn(const CompactMesh& mesh, const TriangleFinder& finder) const {
   constexpr int kUnknown = -2;
   struct Piece {
     int back = kUnknown;  // behind all triangles, -1 if there is no such piece
     int numTriangles = 0, numBacked = 0;
-    double area = 0, volume = 0;
     bool isOpen = false;
     bool isOwn() const {
-      if (isOpen) return numTriangles > 1 && 2 * numBacked < numTriangles;
-      return back < 0 && std::abs(volume) > 1e-6 * area * std::sqrt(area);
+      return isOpen ? numTriangles > 1 && 2 * numBacked < numTriangles : back < 0;
     }
   };
   std::vector<Piece> pieces(m_number);
@@ -176,13 +172,6 @@ std::vector<bool> Pieces::findOwn(const CompactMesh& mesh, const TriangleFinder&
     piece.isOpen = piece.isOpen || m_neighbours.numTris(t) < 3;
     piece.numBacked += behind >= 0;
     ++piece.numTriangles;
-    const auto corner = [&](int i) {
-      return m_surface.getVertices()[m_surface.getTriangles()[t][i]].asPoint() -
-             m_surface.getVertices()[0].asPoint();
-    };
-    const krLinear::Vector twiceArea = cross(corner(1) - corner(0), corner(2) - corner(0));
-    piece.area += twiceArea.length() / 2;
-    piece.volume += corner(0) * twiceArea / 6;
   }
   std::vector<bool> isOwn;
   for (const Piece& piece : pieces) isOwn.push_back(piece.isOwn());

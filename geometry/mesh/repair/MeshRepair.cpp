@@ -63,7 +63,7 @@ int MeshRepair::findFault() const {
 
 // What was united may still touch itself, and rounding makes triangles cross a little there.
 double MeshRepair::getDepthAllowed() const {
-  constexpr double kRounding = 3e-7;  // some steps of a float
+  constexpr double kRounding = 1e-6;  // as far as points move when what is short goes
   return m_triedUniting ? kRounding * meshReach(*m_mesh) : 0;
 }
 

@@ -181,10 +181,26 @@ TEST(MeshRepair, TurnedBodiesThatTouchAreRepaired) {
   for (double angle = 0; angle < 1.5; angle += 0.1) {
     CompactMesh mesh = makeBoxes({{{3, 3, 3}, {0, 0, 0}, angle},
                                   {{2, 2, 2}, {3, 0.5, 0.5}, angle},
-                                  {{2, 2, 2}, {1, 3, 2}, angle}});
+                                  {{2, 2, 2}, {1, 3, 2}, angle},
+                                  {{1, 3, 3}, {1, 3, -6}, angle},
+                                  {{2, 2, 1}, {0, 1, -5}, angle}});
     EXPECT_TRUE(uniteBodies(mesh)) << angle;
     EXPECT_EQ(countHoles(mesh), 0) << angle;
-    EXPECT_NEAR(volumeOf(mesh), 43, 1e-4) << angle;
+    EXPECT_NEAR(volumeOf(mesh), 56, 1e-4) << angle;
+  }
+}
+
+// Each shows a picture of its own, so that scraps between them couldn't be joined afterwards.
+TEST(MeshRepair, BodiesThatHardlyCrossAtACornerLeaveNoScraps) {
+  for (const double depth : {0., 1e-7, 3e-7, 1e-6}) {
+    CompactMesh mesh = makeBoxes(
+        {{{1, 1, 1}, {-1, -1, -1}}, {{1, 1, 1}, {0, 0, 0}}, {{0.5, 1, 1}, {depth, -0.5, -0.5}, 1}});
+    mesh.allocUVArray();
+    for (int v = 0; v < mesh.getNumVertices(); ++v) mesh.getUVs()[v] = {float(v / 8), 0};
+    EXPECT_TRUE(uniteBodies(mesh)) << depth;
+    const CompactMesh surface = meshJoinPlaces(mesh, MeshSeams(mesh).join());
+    EXPECT_TRUE(MeshCharacteristics(surface).checkManifold()) << depth;
+    EXPECT_EQ(countHoles(mesh), 0) << depth;
   }
 }
 
@@ -384,6 +400,18 @@ TEST(MeshRepair, OpensNoBodyToMendAnother) {
        },
        3},
       {"two triangles back to back on an edge", addFlap, 27},
+      {"a fin on an edge that has another diagonal on each side",
+       [](CompactMesh& box) {
+         const int c = box.getNumVertices(), d = c + 1;
+         const int a = box.getTriangles()[0][0], b = box.getTriangles()[0][1];
+         box.resizeVertexArray(c + 2);
+         for (const int i : {a, b}) {
+           const MeshVertex& p = box.getVertices()[i];
+           box.getVertices()[i == a ? d : c] = {p.x - 1, p.y - 1, p.z - 1};
+         }
+         addTriangles(box, {{{a, b, c}}, {{a, c, d}}, {{b, a, d}}, {{b, d, c}}});
+       },
+       27},
       {"these, and a body with vertices of its own that crosses from an edge on",
        [&](CompactMesh& box) {
          addBox(box, 0, 0, 0.5);

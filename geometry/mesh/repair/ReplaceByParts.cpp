@@ -103,11 +103,9 @@ Point Replacement::placeOf(int point) const {
 }
 
 // Takes back by how much the pieces had grown: a coordinate that is hardly another one than that of
-// a vertex becomes the same, so that flat sides stay flat. And new points that hardly differ from
-// others come to one place, for all sheets that meet there.
+// a vertex becomes the same, so that flat sides stay flat.
 void Replacement::findPlaces() {
-  const double kSame = 1e-8 * m_reach;   // less than floats can tell there
-  const double kShort = 9e-7 * m_reach;  // some of their steps
+  const double kSame = 1e-8 * m_reach;  // less than floats can tell there
   for (int point = 0; point < m_lines.numPoints(); ++point) m_places.push_back(placeOf(point));
   for (int axis = 0; axis < 3; ++axis) {
     std::vector<float> known;
@@ -121,16 +119,6 @@ void Replacement::findPlaces() {
       x = next != known.end() && *next <= x + kSame ? *next : float(x);
     }
   }
-  JoinedSets same;
-  for (const TrianglePart& part : m_parts) {
-    for (int i = 0; i < 3; ++i) {
-      const int a = same.find(part.corners[i]), b = same.find(part.corners[nextCorner(i)]);
-      if (m_lines.isNew(std::max(a, b)) && distance(m_places[a], m_places[b]) < kShort)
-        same.join(a, b);
-    }
-  }
-  for (int point = 0; point < m_lines.numPoints(); ++point)
-    m_places[point] = m_places[same.find(point)];
 }
 
 // Of the sides at an edge, those of one triangle belong together, and then the two that are left.
@@ -203,12 +191,18 @@ void Replacement::tidy() {
   }
 }
 
+// A vertex that the mesh had goes only into another one at its place.
 bool Replacement::contractShort(TopoMeshFace face) {
+  const double kShort = 9e-7 * m_reach;  // some steps of a float
+  const auto isNew = [&](TopoMeshVertex v) { return m_lines.isNew(m_pointOf[v.hash()]); };
   for (const TopoMeshEdge edge : {face.edge(), face.edge().next(), face.edge().prev()}) {
-    if (edge.vector().length2() > 0) continue;
+    const double length2 = edge.vector().length2();
+    if (length2 > kShort * kShort) continue;
     for (const TopoMeshEdge e : {edge, edge.twin()}) {
-      if (e && m_lines.isNew(m_pointOf[e.firstVertex().hash()]) && m_topo.contractEdge(e))
-        return true;
+      if (!e) continue;
+      const TopoMeshVertex from = e.firstVertex(), to = e.secondVertex();
+      const bool canGo = isNew(from) || (length2 == 0 && !isNew(to) && isInner(from));
+      if (canGo && m_topo.contractEdge(e)) return true;
     }
   }
   return false;

@@ -512,6 +512,27 @@ TEST_F(Frames, APhotoThatWasPaintedAnewIsReadAgain) {
   }
 }
 
+TEST_F(Frames, PicturesThatFillAPlaneDoNotShowTheirOtherSideAtTheirRims) {
+  const krOS::TestFolder folder;
+  const krPicture::Picture halves{2, 1, false, false, {0, 0, 255, 255, 0, 255, 0, 255}, {}};
+  ASSERT_TRUE(krPicture::save(folder.path(u"halves.png").asWChar(), halves));
+  for (const auto world : {Node::kUnderlay, Node::kOverlay}) {
+    const Ref<krScene::ImageGeometry> image =
+        new krScene::ImageGeometry(true, world == Node::kUnderlay ? u"Background" : u"Images");
+    image->setImagePath(folder.path(u"halves.png"));
+    image->setMagFilterMode(u"Linear");
+    image->setMinFilterMode(u"Linear");
+    image->getBaseMaterial()->createParameter(u"backplateTexture", krSupport::Parameter::kString,
+                                              folder.path(u"halves.png"));
+    image->setMatrix(krLinear::AffineMatrix().scale(80, 60, 1) * shift(80, 60));
+    add(world, image);
+    const Picture picture = frame();
+    EXPECT_EQ(picture.at(0, 60), kBlue) << world;
+    EXPECT_EQ(picture.at(159, 60), kGreen) << world;
+    root->removeChild(image);
+  }
+}
+
 TEST_F(Frames, AnImageThatTurnsAboutAnAxisShowsItsFront) {
   const krOS::TestFolder folder;
   krPicture::Picture picture{2, 2, false, false, {}, {}};

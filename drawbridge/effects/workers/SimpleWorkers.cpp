@@ -26,6 +26,12 @@ Source splitIdNormalAndDepth(GraphBuilder& graph, Source end) {
                                    {u"value2", field(u"depthNPR")}});
 }
 
+// Of a picture that fills a plane once: where it ends it must not be mixed with its other side.
+UString* planeSampler(AVirtualDevice& device, const ParametersRef& values) {
+  setDerived(values, u"wrapMode", krSupport::Parameter::kString, u"Clamp");
+  return samplerOf(device, values, false, true);
+}
+
 }  // namespace
 
 bool EFWorkerBackground::accepts(const IString& type) const { return type == u"Background"; }
@@ -44,7 +50,7 @@ DataRef EFWorkerBackground::createData(AppearanceRef appearance, int layer, Para
   setDerived(values, u"backplateRotate", backplateRotation(values));
 
   if (mapping == code::kFlatMapping)
-    setDerivedSampler(values, u"backplateTextureSampler", samplerOf(m_device, values, false, true));
+    setDerivedSampler(values, u"backplateTextureSampler", planeSampler(m_device, values));
   if (mapping != code::kCubeMapping) return data;
   setDerivedSampler(values, u"backplateTextureSampler", clampedSampler(m_device, kFilterLinear));
   const auto prepare = [&](int flag, const IString& texture) {
@@ -87,7 +93,7 @@ bool EFWorkerImage::accepts(const IString& type) const { return type == u"Images
 DataRef EFWorkerImage::createData(AppearanceRef appearance, int layer, ParametersRef) {
   const DataRef data = EFWorker::createData(appearance, layer, nullptr);
   const ParametersRef values = data->getParameters();
-  setDerivedSampler(values, u"srcSampler", samplerOf(m_device, values, false, true));
+  setDerivedSampler(values, u"srcSampler", planeSampler(m_device, values));
   data->setChannelValue(setting::kImageColor, values->hasParameter(u"imageColor"));
   data->setMaterialType(u"Images");
   data->setTransparent(true);

@@ -39,6 +39,7 @@ class ImageGeometry : public Geometry {
   void setMinFilterMode(const IString& mode);
   const IString& getMagFilterMode() const { return m_settings.magFilter; }
   void setMagFilterMode(const IString& mode);
+  // Only kept: the picture fills the plane once.
   const IString& getWrapMode() const { return m_settings.wrapMode; }
   void setWrapMode(const IString& mode);
 

@@ -9,6 +9,7 @@
 #include "geometry/mesh/flattening/MeshReparameterize.h"
 
 #include <cmath>
+#include <set>
 
 #include "geometry/mesh/connectivity/MeshAdjacency.h"
 #include "geometry/mesh/connectivity/MeshComponents.h"
@@ -136,6 +137,13 @@ void holdLightly(SparseMatrix& a, NVector& b, const NVector& start) {
   }
 }
 
+// Whether a loop is no hole but a cut, whose sides are at the same places.
+bool isCut(const MeshBoundaries& loops, int loop, const Remap& joined) {
+  std::set<int> places;
+  return std::any_of(loops.getStart(loop), loops.getEnd(loop),
+                     [&](int v) { return !places.insert(joined(v)).second; });
+}
+
 // The solver needs thousands of steps for a large mesh, but one or two with the matrix's own
 // factor.
 class FactorPreconditioner : public Preconditioner {
@@ -232,34 +240,39 @@ void reparameterizeMesh::prepareMesh(krUtil::Progress& progress, Remap& remap) {
   const int numCompacted = countBoundaries();
   m_output.info("prepareMesh: numBoundaries o = %d, c = %d\n", numBoundaries, numCompacted);
   const bool mustRevert = !m_keepsCompaction && numBoundaries != numCompacted;
-  if (!mustRevert && !(numBoundaries > 0 && unrollsBetterApart(apart, numCompacted))) return;
+  const int outline =
+      mustRevert || numBoundaries < 1 ? -1 : findOutlineToKeep(apart, numCompacted, remap);
+  if (!mustRevert && outline < 0) return;
   m_output.info("prepareMesh: compacting changed topology, reverting\n");
   meshSwap(m_copy, apart);
   m_copy.modified(modification);
   remap.resize(m_copy.getNumVertices(), m_copy.getNumVertices());
   remap.setSequential();
+  if (outline >= 0) joinInside(outline, progress, remap);
 }
 
-// Whether a sheet, which may have holes, should stay as it is, although sides of it touch: a carton
-// that was folded up, or a band that was cut open and would become a ring. Such a band is stretched
-// the more, the more it bulges, and the ring, the wider it is; which one is better was found on the
-// faces of 75 parts.
-bool reparameterizeMesh::unrollsBetterApart(const CompactMesh& sheet, int numBoundariesJoined) {
+// The outline of a sheet, which may have holes, that should stay as it is, although sides of it
+// touch: a carton that was folded up, or a band that was cut open and would become a ring. Such a
+// band is stretched the more, the more it bulges, and the ring, the wider it is; which one is
+// better was found on the faces of 75 parts. -1 where all is joined.
+int reparameterizeMesh::findOutlineToKeep(const CompactMesh& sheet, int numBoundariesJoined,
+                                          const Remap& joined) {
   constexpr double kRounding = 0.1;  // a single corner of a box lacks 1.6
   constexpr double kBandByRing = 80;
   const kr::Reference<MeshBoundaries> loops = m_cache.getBoundaries(sheet);
-  const int numHoles = loops->size() - 1;
   const kr::vector<SurfaceRim> rims = findSheetRims(sheet, *loops);
-  if (numHoles > 0 && rims.isEmpty()) return false;
+  if (loops->size() > 1 && rims.isEmpty()) return -1;
   double curvature = curvatureInside(sheet, *loops);
-  int outline = 0;
+  int outline = 0, numHoles = 0;
   for (int i = 0; i < rims.size(); ++i) {
-    if (rims[i].turn() > 0)
+    if (rims[i].turn() > 0) {
       outline = i;
-    else
+    } else {
       curvature += std::abs(rims[i].turn() + 2 * M_PI);
+      numHoles += !isCut(*loops, i, joined);
+    }
   }
-  if (numBoundariesJoined - numHoles < 2) return curvature < kRounding;
+  if (numBoundariesJoined - numHoles < 2) return curvature < kRounding ? outline : -1;
   const auto at = [&](int v) { return sheet.getVertices()[v].asPoint(); };
   const int *const begin = loops->getStart(outline), *const end = loops->getEnd(outline);
   double length = distance(at(*begin), at(end[-1])) / 2;  // of the band
@@ -267,7 +280,19 @@ bool reparameterizeMesh::unrollsBetterApart(const CompactMesh& sheet, int numBou
     length += distance(at(v[-1]), at(*v)) / 2;
   }
   const double width = meshArea(sheet, MeshChannel::kVertices) / length;
-  return curvature * curvature < kBandByRing * width / length;
+  return curvature * curvature < kBandByRing * width / length ? outline : -1;
+}
+
+// Joins the sides of cuts inside the sheet. A channel keeps the outline's vertices apart.
+void reparameterizeMesh::joinInside(int outline, krUtil::Progress& progress, Remap& remap) {
+  const krString::CString name = "outline";
+  const kr::Reference<MeshBoundaries> loops = m_cache.getBoundaries(m_copy);
+  float* const places = m_copy.allocAttributes(name, 1)->asFloat();
+  for (int i = 0; i < loops->getLength(outline); ++i) {
+    places[loops->getStart(outline)[i]] = float(i + 1);
+  }
+  meshCompact(m_copy, progress, remap);
+  m_copy.deleteAttributes(name);
 }
 
 // Winds the copy's triangles alike before; -1 where that can't be done, as in a one-sided band.

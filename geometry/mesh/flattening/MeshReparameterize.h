@@ -57,7 +57,8 @@ class reparameterizeMesh {
   using Boundaries = kr::vector<Boundary>;
 
   void prepareMesh(krUtil::Progress& progress, Remap& remap);
-  bool unrollsBetterApart(const CompactMesh& sheet, int numBoundariesJoined);
+  int findOutlineToKeep(const CompactMesh& sheet, int numBoundariesJoined, const Remap& joined);
+  void joinInside(int outline, krUtil::Progress& progress, Remap& remap);
   int countBoundaries();
   bool makeDisk(Boundaries& boundaries);
   bool testDegenerate(int triangle, int a, int b, int c) const;

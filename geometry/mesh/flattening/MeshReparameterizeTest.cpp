@@ -141,6 +141,34 @@ TEST(MeshReparameterize, TubesBecomeRings) {
   }
 }
 
+// In a sheet that bulges a little, which would open the cut, and in one that is rolled up.
+TEST(MeshReparameterize, KeepsCutsInsideClosed) {
+  constexpr int n = 21;
+  const auto isOnCut = [](int v) { return v / n == 6 && v % n >= 6 && v % n < 14; };
+  const auto twin = [](int v) { return n * n + v % n - 6; };
+  for (const bool isRolled : {false, true}) {
+    CompactMesh mesh = test::makeSheet(n);
+    mesh.resizeVertexArray(n * n + 8);
+    for (int v = 0; v < n * n; ++v) {
+      MeshVertex& p = mesh.getVertices()[v];
+      const double x = v % n * M_PI / (n - 1), y = v / n * M_PI / (n - 1);
+      p.z = 0.3 * std::sin(x) * std::sin(y);
+      if (isRolled)
+        p.set(std::cos(v % n % (n - 1) * 0.1 * M_PI), y, std::sin(v % n % (n - 1) * 0.1 * M_PI));
+      if (isOnCut(v)) mesh.getVertices()[twin(v)] = p;
+    }
+    for (int i = 0; i < 3 * mesh.getNumTriangles(); ++i) {
+      int& v = mesh.getTrianglesRaw()[i];
+      if (isOnCut(v) && i / 6 / (n - 1) == 6) v = twin(v);
+    }
+    ASSERT_TRUE(reparameterizeMesh(mesh).flatten());
+    EXPECT_LT(findStretch(mesh), 0.01);
+    for (int x = 6; x < 14; ++x) {
+      EXPECT_EQ(mesh.getUVs()[twin(x)].v, mesh.getUVs()[6 * n + x].v) << isRolled;
+    }
+  }
+}
+
 // The sides of a box that share only the bottom's corners, so that they touch all the way up.
 TEST(MeshReparameterize, UnfoldsCartons) {
   const MeshVertex points[] = {{0, 0, 0}, {3, 0, 0}, {3, 2, 0}, {0, 2, 0}, {0, 0, 1}, {3, 0, 1},

@@ -105,6 +105,17 @@ Light::~Light() {
   sendDeletionSignal();
   resetShadowCasters();
   if (m_isWorking) tellLinkedNodesOfHiding();
+  unlink();
+}
+
+// Ids are handed out again, so another light with this one's would shine where this one did.
+void Light::unlink() {
+  const IString& id = getUniqueId();
+  for (const auto& appearance : ownersOf<Appearance>(*m_attributes)) {
+    if (appearance->getLight(id) == m_attributes) appearance->removeLight(id);
+    if (appearance->getClipLight(id) == m_attributes) appearance->removeClipLight(id);
+    if (appearance->getLighting() == m_attributes) appearance->setLighting(nullptr);
+  }
 }
 
 void Light::accept(NodeVisitor& visitor) { visitor.apply(*this); }

@@ -26,7 +26,8 @@ namespace krScene {
 // "lightPosition", "lightDirection", the axes of a clip box and, once it was hidden, "lightVisible"
 // in step with the node, in world space; the rest is the host's. The renderer sees each change; the
 // linked nodes hear only of showing and hiding, and of what clips. While the host holds a light
-// that is taken out of the graph, it goes on working in its last place, unless it is hidden.
+// that is taken out of the graph, it goes on working in its last place, unless it is hidden. Its
+// links end with it.
 class Light : public Locator {
  public:
   using IString = krString::IString;
@@ -65,7 +66,8 @@ class Light : public Locator {
   //
   //   lightColor           Double4: red, green and blue, as on a screen, times the intensity, and
   //                        the intensity; for half the light halve all four
-  //   lightFalloffRange    1 / (reach * reach); else a lamp lights nothing beyond 100 units
+  //   lightFalloffRange    1 / (reach * reach); else a lamp lights nothing beyond 100 units. At a
+  //                        distance d it gives 1 - (d / reach)^2 of its light, not 1 / d^2
   //   coneAngle            how many degrees from its axis a spot light ends, at first 60
   //   penumbraAngle        and where it begins to fade, at first 30; within it the light goes by
   //                        the cosine to the axis, to the power of "radialDropOff", at first 1
@@ -87,6 +89,7 @@ class Light : public Locator {
   IString getValueAsString(const IString& name) const;
   bool setValueAsString(const IString& name, krSupport::Parameter::Type type, const IString& value);
 
+  // In world space, whatever groups the light stands in.
   krLinear::Point getLightPosition() const;
   void setLightPosition(const krLinear::Point& position);
   krLinear::Normal getLightDirection() const;
@@ -119,6 +122,7 @@ class Light : public Locator {
 
  private:
   static bool areAttributesValid(const Values& group);
+  void unlink();
   void replaceAttributes(const Values& group);
   void updateAttributesFromMatrix();
   void updateVisibility();

@@ -134,13 +134,22 @@ TEST(Light, IsHiddenWithAMergedGroupThatCameBelowItsOwnPart) {
   part->removeChild(merged);
 }
 
-TEST(Light, TellsTheLinkedNodesOfItsEnd) {
+// Another light may get its id, and must not shine on them.
+TEST(Light, TellsTheLinkedNodesOfItsEndAndLeavesNoLink) {
   const auto linked = make();
-  const auto group = groupOf({make<Light>(u"light")});
-  linkLightToNode(dynamic_cast<Light&>(*group->getChild(0)), *linked);
+  const auto appearance = linked->getAppearance();
+  const auto group = groupOf({make<Light>(u"lamp"), make<Light>(u"plane"), make<Light>(u"sun")});
+  const auto light = [&](int i) -> Light& { return dynamic_cast<Light&>(*group->getChild(i)); };
+  light(1).setLightType(Light::kClipPlaneLight);
+  light(2).setIsVisible(false);
+  linkLightToNode(light(0), *linked);
+  linkLightToNode(light(1), *linked);
+  appearance->setLighting(light(2).attributes());
   clean(*linked);
   group->removeAllChildren();
   EXPECT_TRUE(linked->isDirty(Node::kDirtyAppearance));
+  EXPECT_EQ(appearance->getNumLights() + appearance->getNumClipLights(), 0);
+  EXPECT_FALSE(appearance->getLighting());
 }
 
 TEST(Light, ShownAgainBringsBackOnlyTheShadowsThatItHid) {

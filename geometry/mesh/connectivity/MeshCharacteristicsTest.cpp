@@ -351,5 +351,21 @@ TEST(MeshCharacteristics, RemembersAnswers) {
   }
 }
 
+// They cross along a line of 0.1, and each reaches 0.05 through the other's plane.
+TEST(MeshCharacteristics, ToleratesTrianglesThatHardlyCross) {
+  for (const float size : {1.f, 1e-7f}) {
+    MeshVertex vertices[] = {{-1, 0, 0},          {1, 0, 0},         {0, -0.1f, -1},
+                             {-1, -0.01f, -0.6f}, {1, -0.01f, 0.4f}, {0, 0.09f, 0.9f}};
+    for (MeshVertex& p : vertices) p = {size * p.x, size * p.y, size * p.z};
+    CompactMesh mesh(6, vertices, nullptr, nullptr, nullptr);
+    const MeshTriangle triangles[] = {{{0, 1, 2}}, {{3, 4, 5}}};
+    mesh.copyTriangles(2, triangles);
+    MeshCharacteristics checks(mesh);
+    EXPECT_FALSE(checks.checkNonIntersecting());
+    EXPECT_FALSE(checks.checkNonIntersecting(0.009 * size));
+    EXPECT_TRUE(checks.checkNonIntersecting(0.011 * size));
+  }
+}
+
 }  // namespace
 }  // namespace krGeom

@@ -83,10 +83,11 @@ class Merger {
       const float d2 = distance2(p, m_points[e]);
       // What lies nearer to the neighbour goes on from there, if the last segment is a short one.
       if (!(d2 < best2) || d2 > distance2(q, m_points[e])) continue;
+      if (veto && !veto->allowMerge(id(end), id(e))) continue;
       best2 = d2;
       best = e;
     }
-    if (best < 0 || (veto && !veto->allowMerge(id(end), id(best)))) return -1;
+    if (best < 0) return -1;
     m_used.setBit(best / 2);
     return otherEnd(best);
   }

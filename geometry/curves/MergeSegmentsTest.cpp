@@ -63,6 +63,9 @@ TEST(MergeSegments, SmallSets) {
   };
   for (const auto& c : cases) EXPECT_EQ(mergeIds(c.segments, c.tol), c.expected) << c.name;
   EXPECT_EQ(mergeIds(cases[1].segments, 0.1f, &never), (Ids{{1, 2}, {3, 4}}));
+  const std::deque<Segment> fork{make(0, 0, 1, 0, 1, 2), make(1, 0, 2, 0, 4, 5),
+                                 make(1.01f, 0, 1, 1, 6, 7)};
+  EXPECT_EQ(mergeIds(fork, 0.1f, &never), (Ids{{1, 2, 7}, {4, 5}}));
 }
 
 TEST(MergeSegments, ShuffledCurve) {

@@ -149,26 +149,22 @@ void leadThroughEnds(Curves& curves, double tolerance) {
   }
 }
 
-// The point on that edge of its triangle to which the weights bring it nearest. Unlike distances
-// they also tell in a triangle without area.
-Point pointOnEdge(const TopoMeshCoord& coord) {
-  const int opposite = int(std::min_element(coord.w, coord.w + 3) - coord.w);
-  const double w0 = coord.w[(opposite + 1) % 3], w1 = coord.w[(opposite + 2) % 3];
-  TopoMeshEdge e = coord.face.edge().next();
-  for (int i = 0; i < opposite; ++i) e = e.next();
-  return new TopoMeshPoint(e, coord.face, w0 / (w0 + w1), w1 / (w0 + w1));
-}
-
 // In triangles thinner than the tolerance, neighbours in a chain may have moved onto corners or
-// edges without a face in common. Then this is a point between them, at the place of one of them;
-// null if they lie apart.
+// edges without a face in common, or lie on the wrong side of the triangle. Then this is a point
+// between them, at the place of one of them; null if they lie apart.
 Point findBridge(const TopoMeshPoint& last, const TopoMeshCoord& from, const TopoMeshPoint& p,
                  const TopoMeshCoord& to, double tolerance) {
   for (const TopoMeshCoord& coord : {from, to}) {
-    const Point bridge = pointOnEdge(coord);
-    if (krLinear::equivalent(bridge->position(), coord.evaluate(), tolerance) &&
-        haveCommonFace(last, *bridge) && haveCommonFace(*bridge, p)) {
-      return bridge;
+    const krLinear::Point place = coord.evaluate();
+    TopoMeshEdge e = coord.face.edge();
+    for (int i = 0; i < 3; ++i, e = e.next()) {
+      const krLinear::ParamLine side(e.firstVertex().point(), e.secondVertex().point());
+      const double t = std::clamp(projectParam(place, side), 0.0, 1.0);
+      const Point bridge = new TopoMeshPoint(e, coord.face, 1 - t, t);
+      if (krLinear::equivalent(bridge->position(), place, tolerance) &&
+          haveCommonFace(last, *bridge) && haveCommonFace(*bridge, p)) {
+        return bridge;
+      }
     }
   }
   return nullptr;

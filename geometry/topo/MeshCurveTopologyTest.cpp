@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "geometry/topo/MeshTwin.h"
 #include "geometry/topo/TestCurves.h"
 
 namespace krGeom {
@@ -126,6 +127,30 @@ TEST(MeshCurveTopology, CurvesOnOppositeFacesStay) {
   }
   const MeshCurveTopology topology(mesh, curves, 0.01);
   EXPECT_EQ(curves.size(), 2);
+}
+
+// The chain names only the far side of the triangle between two others, which is thinner than the
+// tolerance, or only the near one.
+TEST(MeshCurveTopology, CurvePassesAThinTriangle) {
+  for (const int first : {0, 1, 2}) {
+    TopoMesh mesh;
+    const TopoMeshVertex thin[] = {mesh.allocVertex({0, 0, 0}), mesh.allocVertex({4, 0, 0}),
+                                   mesh.allocVertex({4, 0.006, 0})};
+    const TopoMeshFace lower = mesh.allocTriangle(thin[1], thin[0], mesh.allocVertex({2, -4, 0}));
+    const TopoMeshFace between =
+        mesh.allocTriangle(thin[first], thin[(first + 1) % 3], thin[(first + 2) % 3]);
+    const TopoMeshFace upper = mesh.allocTriangle(thin[0], thin[2], mesh.allocVertex({2, 4, 0}));
+    linkTwins(mesh);
+    for (const double y : {0.0, 0.003}) {
+      std::deque<TopoMeshCoord> chain(3);
+      chain[0].setFromPoint(lower, {2, -1, 0});
+      chain[1].setFromPoint(between, {2, y, 0});
+      chain[2].setFromPoint(upper, {2, 1, 0});
+      MeshCurveTopology::Curves curves;
+      MeshCurveTopology::convert(curves, chain, 0.01);
+      EXPECT_EQ(curves.size(), 1) << first << " " << y;
+    }
+  }
 }
 
 // Across the short way of two triangles, whose outer corners have no face in common.

@@ -138,7 +138,8 @@ class Projection {
       return;
     const double from = projectParam(p, slab.across), run = projectParam(q, slab.across) - from;
     krLinear::Range1d reach(0, slab.width);
-    if (std::abs(run) <= m_snap) {
+    constexpr double kUpright = 0.01;  // which no flat sliver is, however short its run
+    if (std::abs(run) <= std::min(m_snap, kUpright * distance(p, q))) {
       if (wasCutAtAnEnd(triangle, from, slab)) return;
       reach = {-m_snap, slab.width + m_snap};
     }

@@ -76,6 +76,25 @@ TEST(ProjectCurve, ALineWithAPointOnAnUprightWallRunsDownItOnce) {
     }
 }
 
+// It is flat, but shorter across than what counts as upright.
+TEST(ProjectCurve, ALineMayHaveACornerBesideASliver) {
+  constexpr float kX = 5, kFar = kX + 5e-6f;
+  const krGeom::MeshVertex corners[] = {{0, 0, 0},  {kX, 0, 0},  {kFar, 0, 0},  {10, 0, 0},
+                                        {0, 10, 0}, {kX, 10, 0}, {kFar, 10, 0}, {10, 10, 0}};
+  const krGeom::MeshTriangle triangles[] = {{{0, 1, 5}}, {{0, 5, 4}}, {{1, 2, 6}},
+                                            {{1, 6, 5}}, {{2, 3, 7}}, {{2, 7, 6}}};
+  krGeom::CompactMesh sheet(8, corners, nullptr, nullptr, nullptr);
+  sheet.copyTriangles(6, triangles);
+  for (int i = -5; i <= 8; ++i)
+    for (const float slope : {-4.f, -1.f, 0.f, 1.f, 4.f}) {
+      const float x = kX + 2e-6f * float(i);
+      const std::vector<double> lengths =
+          castDown(sheet, {x - 1, 5, 1, x, 5, 1, x + 1, 5 + slope, 1});
+      ASSERT_EQ(lengths.size(), 1) << i << " " << slope;
+      EXPECT_NEAR(lengths[0], 1 + std::hypot(1, slope), 1e-4) << i << " " << slope;
+    }
+}
+
 // Two triangles with one corner in common and a slit between them, which closes towards it.
 TEST(ProjectCurve, ASlitIsCrossedOnlyAtItsEnd) {
   const krGeom::MeshVertex vertices[] = {

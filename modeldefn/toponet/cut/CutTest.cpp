@@ -224,26 +224,49 @@ TEST(IntersectSurface, DividesSolidsAlongTheSection) {
 }
 
 // A cap of a ball about the z axis, where the ball has a pole or its seam.
+Face addCap(Topology& t, double tilt) {
+  const Face cap = t.allocFace(nullptr);
+  t.allocLoop(cap, addCircle(t, {0, 0, 0.3}, 0.4), false);
+  const auto whole = ball().topology;
+  setSurfaceAndPullBack(
+      t, tolerances(), cap,
+      transformedSurface(whole->firstFace(), krLinear::AffineMatrix().rotateY(-tilt)),
+      kModReplaced);
+  recomputeParamCurves(t, tolerances(), cap);
+  return cap;
+}
+
 TEST(IntersectSurface, CutsFacesThatLieAcrossASeam) {
   for (const double tilt : {0.0, kPi / 2})
     for (const Plane& plane : {Plane({0.1, 0, 0}, Normal::xAxis), Plane({0, 0.1, 0}, Normal::yAxis),
                                Plane({0, -0.1, 0}, Normal(1, 3, 0.2))}) {
       SCOPED_TRACE(testing::Message() << tilt << " " << plane.normal.y);
       Topology t;
-      const Face cap = t.allocFace(nullptr);
-      t.allocLoop(cap, addCircle(t, {0, 0, 0.3}, 0.4), false);
-      const auto whole = ball().topology;
-      setSurfaceAndPullBack(
-          t, tolerances(), cap,
-          transformedSurface(whole->firstFace(), krLinear::AffineMatrix().rotateY(-tilt)),
-          kModReplaced);
-      recomputeParamCurves(t, tolerances(), cap);
+      addCap(t, tilt);
       IntersectSurface(t, tolerances()).intersect(plane);
       EXPECT_EQ(t.numFaces(), 2);
       EXPECT_TRUE(isDividedBy(t, plane));
       EXPECT_TRUE(isSoundInKernel(t));
       EXPECT_TRUE(hasArea(t, kPi * 0.2));
     }
+}
+
+TEST(IntersectSurface, CutsThroughOrRightBesideAPoleInsideTheFace) {
+  for (const double tilt : {0.0, kPi})
+    for (const double beside : {0.0, 1e-6, -1e-4})
+      for (const double angle : {0.0, 1.0, 4.0}) {
+        SCOPED_TRACE(testing::Message() << tilt << " " << beside << " " << angle);
+        Topology t;
+        addCap(t, tilt);
+        const Normal normals[] = {{std::cos(angle), std::sin(angle), 0},
+                                  {-std::sin(angle), std::cos(angle), 0}};
+        for (const Normal& normal : normals)
+          IntersectSurface(t, tolerances()).intersect({Point() + normal * beside, normal});
+        EXPECT_EQ(t.numFaces(), 4);
+        for (const Normal& normal : normals) EXPECT_TRUE(isDividedBy(t, {{}, normal}));
+        EXPECT_TRUE(isSoundInKernel(t));
+        EXPECT_TRUE(hasArea(t, kPi * 0.2));
+      }
 }
 
 // There the sections meet inside the face.

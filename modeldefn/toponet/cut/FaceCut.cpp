@@ -7,6 +7,7 @@
 #include "modeldefn/toponet/curves/KernelCurves.h"
 #include "modeldefn/toponet/curves/SplitEdge.h"
 #include "modeldefn/toponet/surfaces/ParamBoundary.h"
+#include "nq/nq_surface.h"
 
 namespace krModeling::CNetTopo {
 namespace {
@@ -40,6 +41,13 @@ Vector startChord(const SplineRef& uv, double length) {
   }
   const krLinear::Vector2 chord = chordTo(high);
   return {chord.x, chord.y, 0};
+}
+
+// The way from one point to another, rounded to whole periods.
+Vector periodsBetween(const Point2& from, const Point2& to, const krNQ::nqCompactSurface& surface) {
+  const Point2 period = domainOf(surface).size();
+  const krLinear::Vector2 way = to - from;
+  return {period.x * std::round(way.x / period.x), period.y * std::round(way.y / period.y), 0};
 }
 
 // Where a loop passes a vertex. At a pole or a seam it leaves elsewhere than it arrives.
@@ -138,6 +146,21 @@ void shareOutLoops(Topology& topology, Face face, Face newFace) {
   moveHoles(topology, holesOf(face), newFace);
 }
 
+// A parameter curve between the ends of two coedges, moved by whole periods to where these are. At
+// a pole they may be anywhere.
+SplineRef besideLoops(const SplineRef& uv, Coedge from, Coedge to) {
+  const SurfaceRef surface = faceOf(from).surface();
+  if (!uv || !surface) return uv;
+  const krNQ::OwnedSurface kernel = kernelSurface(surface);
+  for (const auto& [arriving, end] : {std::pair(to, endOf(uv)), {from, startOf(uv)}}) {
+    const SplineRef before = arriving.paramCurve(), after = arriving.nextLoopCoedge().paramCurve();
+    if (!before || !after || nq_q_srf_at_pole(&end.x, kernel)) continue;
+    const Corner corner{arriving, endOf(before), startOf(after)};
+    return translatedCopy(uv, periodsBetween(end, corner.nearestTo(end), *surface));
+  }
+  return uv;
+}
+
 void setCurves(Topology& topology, Edge edge, const FaceCut& cut, bool reversed) {
   SplineRef curve = cut.curve;
   if (curve && !edge.periodic()) curve = withEndsAt(curve, cut.from.position(), cut.to.position());
@@ -186,10 +209,12 @@ void splitAtSeam(Topology& topology, Loop loop, double tolerance) {
 
 }  // namespace
 
-Edge cutFace(Topology& topology, Face face, const FaceCut& cut, Face& newFace) {
+Edge cutFace(Topology& topology, Face face, const FaceCut& wanted, Face& newFace) {
   newFace = {};
+  FaceCut cut = wanted;
   Coedge a = cornerFor(face, cut.from, cut.uv), b = cornerFor(face, cut.to, reversedCopy(cut.uv));
   if (!a || !b || a == b) return {};
+  cut.uv = besideLoops(cut.uv, a, b);
   const bool reversed = cut.from == cut.to;
   if (reversed) std::swap(a, b);
   const bool hadHoles = !face.hasSingleLoop();
@@ -227,6 +252,43 @@ Edge cutLoop(Topology& topology, Face face, const FaceCut& cut, Face& newFace) {
   moveHoles(topology, holes, newFace);
   annotator.add(new SplitFaceAnnotation(face, newFace, edge, cut.from, cut.to));
   return edge;
+}
+
+Vertex openAtPole(Topology& topology, Loop loop, const FaceCut& cut) {
+  const kr::vector<Coedge> round = coedgesOf(loop);
+  const auto first = std::ranges::find(round, cut.from, &Coedge::v1);
+  if (first == round.end()) return {};
+  const Face face = loop.face();
+  const auto startingAt = [&](const SplineRef& uv, const Point2& start) {
+    return translatedCopy(uv, periodsBetween(startOf(uv), start, *face.surface()));
+  };
+  kr::vector<Edge> edges;
+  kr::vector<bool> reversed;
+  ParamCurves uvs;
+  Point2 end = startOf(first->paramCurve());
+  for (int i = 0; i < round.size(); ++i) {
+    const Coedge coedge = round[(first - round.begin() + i) % round.size()];
+    edges.append(coedge.edge());
+    reversed.append(coedge.reversed());
+    uvs.append(startingAt(coedge.paramCurve(), end));
+    end = endOf(uvs.back());
+  }
+  const Point2 begin = startOf(uvs.front());
+  const Vertex pole = topology.allocVertex(pointAt(*cut.curve, domainOf(*cut.curve).max));
+  const Edge way = topology.allocEdge(cut.from, pole);
+  setCurveWithEndPoints(topology, way, cut.curve, false);
+  for (const bool back : {false, true}) {
+    edges.append(way);
+    reversed.append(back);
+    const SplineRef uv = startingAt(cut.uv, back ? begin : end);
+    uvs.append(back ? reversedCopy(uv) : uv);
+  }
+  const bool wasFirst = face.firstLoop() == loop;
+  topology.deleteLoop(loop);
+  const Loop opened = topology.allocLoop(face, edges, reversed);
+  if (wasFirst) makeFirst(topology, opened);
+  for (int i = 0; Coedge coedge : coedgesOf(opened)) topology.setParamCurve(coedge, uvs[i++]);
+  return pole;
 }
 
 SplineRef paramLineBetween(Face face, Vertex from, Vertex to) {

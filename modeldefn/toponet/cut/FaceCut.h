@@ -23,6 +23,11 @@ Edge cutFace(Topology& topology, Face face, const FaceCut& cut, Face& newFace);
 // Null, without a change, when the curve isn't closed on the surface.
 Edge cutLoop(Topology& topology, Face face, const FaceCut& cut, Face& newFace);
 
+// The cut leads from a vertex of a loop around a pole of the surface to that pole, which gets a
+// vertex. The new edge opens the loop, so that it no longer leads around. Null, without a change,
+// when the vertex isn't on the loop.
+Vertex openAtPole(Topology& topology, Loop loop, const FaceCut& cut);
+
 // The shortest straight way between two vertices of the face in its parameter plane, or null.
 SplineRef paramLineBetween(Face face, Vertex from, Vertex to);
 

@@ -4,6 +4,8 @@
 
 #include "modeldefn/toponet/cut/IntersectSurface.h"
 
+#include <optional>
+
 #include "krLinear/operations.h"
 #include "modeldefn/toponet/convert/FaceRegion.h"
 #include "modeldefn/toponet/curves/KernelCurves.h"
@@ -45,13 +47,13 @@ bool joinAcrossSeam(const FaceRegion& region, const Point2& period, double toler
                     std::vector<CurveOnSurface>& sections) {
   for (CurveOnSurface& section : sections) {
     const Point2 end = uvAt(*section.uv, domainOf(*section.uv).max);
-    if (region.locate(end, tolerance) != Place::kInside) continue;
     for (CurveOnSurface& other : sections) {
       const krLinear::Vector2 step = end - uvAt(*other.uv, domainOf(*other.uv).min);
       const krLinear::Vector periods(period.x * std::round(step.x / period.x),
                                      period.y * std::round(step.y / period.y), 0);
       const CurveOnSurface next{other.curve, translatedCopy(other.uv, periods)};
-      if (periods == krLinear::Vector::zero || &other == &section || !goesOn(section, next, period))
+      if (&other == &section || periods == krLinear::Vector::zero ||
+          !goesOn(section, next, period) || region.locate(end, tolerance) != Place::kInside)
         continue;
       section = joined({section, next});
       sections.erase(sections.begin() + (&other - sections.data()));
@@ -59,6 +61,14 @@ bool joinAcrossSeam(const FaceRegion& region, const Point2& period, double toler
     }
   }
   return false;
+}
+
+void joinAcrossSeams(Face face, double tolerance, std::vector<CurveOnSurface>& sections) {
+  const SurfaceRef surface = face.surface();
+  if (sections.size() < 2 || (surface->formU == kOpen && surface->formV == kOpen)) return;
+  const FaceRegion region(face);
+  while (joinAcrossSeam(region, domainOf(*surface).size(), tolerance, sections)) {
+  }
 }
 
 // The part of the surface around the face, which may be small. A face across a seam or around a
@@ -121,6 +131,32 @@ void reachVertices(Face face, const krLinear::Plane& plane, double tolerance, do
                withEndsAt(section.uv, ends[0].uv, ends[1].uv)};
 }
 
+// Beside a pole a section would turn sharply, so a plane that passes one of the face within the
+// tolerance is led through it.
+krLinear::Plane throughPoles(krLinear::Plane plane, Face face, double tolerance) {
+  const krNQ::nqCompactSurface& surface = *face.surface();
+  const krNQ::OwnedSurface kernel = kernelSurface(face.surface());
+  const krLinear::Range2d domain = domainOf(surface);
+  std::optional<Point> first;
+  for (const Point2& corner : {domain.min, domain.max})
+    for (int dir : {0, 1}) {
+      Point2 uv = domain.mid();
+      uv[dir] = corner[dir];
+      const Point pole = pointAt(surface, uv);
+      if (!nq_q_srf_at_pole(coordinates(uv), kernel) || std::abs(plane.eval(pole)) > tolerance ||
+          FaceRegion(face).locate(uv, tolerance) == Place::kOutside)
+        continue;
+      if (!first) {
+        plane.point = pole;
+        first = pole;
+      } else if (distance(pole, *first) > 4 * tolerance) {
+        const krLinear::Normal axis(pole - *first);
+        plane.normal = krLinear::Normal(plane.normal - axis * (plane.normal * axis));
+      }
+    }
+  return plane;
+}
+
 std::vector<CurveOnSurface> sectionsOf(Face face, const krLinear::Plane& plane, double tolerance) {
   const krNQ::OwnedSurface surface = surfaceAround(face);
   const nq_mmbox* box = nq_box(surface);
@@ -166,6 +202,33 @@ void cutAlong(Topology& topology, const CurveOnSurface& section, kr::vector<Face
   }
 }
 
+// Sections through a pole end there. Where it lies in the face, the first of them becomes an edge
+// to a vertex at the pole, from which the others go on.
+void openAtPoles(Topology& topology, Face face, double tolerance,
+                 std::vector<CurveOnSurface>& sections) {
+  const SurfaceRef surface = face.surface();
+  const krNQ::OwnedSurface kernel = kernelSurface(surface);
+  const auto isPoleInside = [&](const Point2& end) {
+    return nq_q_srf_at_pole(coordinates(end), kernel) &&
+           FaceRegion(face).locate(end, tolerance) == Place::kInside;
+  };
+  for (CurveOnSurface& section : sections) {
+    if (isPoleInside(uvAt(*section.uv, domainOf(*section.uv).min)))
+      section = {reversedCopy(section.curve), reversedCopy(section.uv)};
+    if (!isPoleInside(uvAt(*section.uv, domainOf(*section.uv).max))) continue;
+    const Crossings crossings = crossingsOf(section, {face}, tolerance);
+    if (crossings.isEmpty() || !leadsAroundSurface(crossings.back().loop)) continue;
+    const EdgeSplineIntersectionPoint& foot = crossings.back();
+    const Loop around = foot.loop;
+    openAtPole(topology, around,
+               {splitEdgesAt(topology, {foot})[0],
+                {},
+                trimmedCopy(section.curve, foot.splineParam, domainOf(*section.curve).max),
+                trimmedCopy(section.uv, paramAtPoint(*section.uv, *surface, foot.point),
+                            domainOf(*section.uv).max)});
+  }
+}
+
 }  // namespace
 
 bool IntersectSurface::intersect(const krLinear::Plane& plane) {
@@ -176,12 +239,13 @@ bool IntersectSurface::intersect(const krLinear::Plane& plane) {
 }
 
 bool IntersectSurface::intersectFace(Face face, const krLinear::Plane& plane) {
-  if (!face || !plane.isValid()) return false;
+  if (!face || !face.surface() || !plane.isValid()) return false;
   // Of sections, by that of their crossings. Where an edge touches the plane, a section ends short
   // of it by the root of this.
   constexpr double kAccuracy = 0.0003;
+  const double nearEdges = crossingTolerance(face, m_tolerances);
   std::vector<CurveOnSurface> sections =
-      sectionsOf(face, plane, kAccuracy * crossingTolerance(face, m_tolerances));
+      sectionsOf(face, throughPoles(plane, face, nearEdges), kAccuracy * nearEdges);
   if (sections.empty()) return false;
   if (!hasParamCurves(face)) recomputeParamCurves(m_topology, m_tolerances, face);
   const double tolerance = crossingTolerance(face, m_tolerances);
@@ -192,9 +256,8 @@ bool IntersectSurface::intersectFace(Face face, const krLinear::Plane& plane) {
   };
   if (isBand(face) && std::ranges::any_of(sections, entersFace))
     closeSeam(m_topology, face, m_tolerances.g0Tol());
-  const FaceRegion region(face);
-  while (joinAcrossSeam(region, domainOf(*face.surface()).size(), tolerance, sections)) {
-  }
+  joinAcrossSeams(face, tolerance, sections);
+  openAtPoles(m_topology, face, tolerance, sections);
   kr::vector<Face> parts{face};
   for (const CurveOnSurface& way : waysThrough(sections, domainOf(*face.surface()).size()))
     cutAlong(m_topology, way, parts, tolerance);

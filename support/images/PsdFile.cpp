@@ -36,6 +36,17 @@ std::string paddedName(krString::IString name, int index) {
   return bytes;
 }
 
+// Other programs read the padded name in an alphabet of their own, so one with more than ASCII
+// letters comes once more.
+Record unicodeName(const krString::IString& name) {
+  const std::u16string_view letters(name.asWChar());
+  if (std::ranges::all_of(letters, [](char16_t c) { return c < 0x80; })) return {};
+  Record text;
+  text.u32(letters.size());
+  for (const char16_t letter : letters) text.u16(letter);
+  return Record().text("8BIMluni").sized(text.zeros(letters.size() % 2 * 2));
+}
+
 }  // namespace
 
 // Writes the file in one pass, a row at a time. Lengths stand before what they measure, so they are
@@ -88,6 +99,7 @@ class PsdFile::Writer {
     const std::string name = paddedName(layer.name, index);
     Record extra;
     extra.u32(0).sized(fullBlendingRanges).u8(name.size()).text(name);  // the 0: no mask
+    extra.append(unicodeName(layer.name));
     if (layer.locked) extra.text("8BIMlspf").u32(4).u32(0x80000000);
     return record.sized(extra);
   }

@@ -139,6 +139,20 @@ TEST(PsdFile, LayersKeepTheirWindowsAndStates) {
   expectFailureOnAFullDisk([&](const IString& path) { return file.write(path); });
 }
 
+TEST(PsdFile, NamesInAllLanguagesAreReadByOtherPrograms) {
+  const krOS::TestFolder folder;
+  PsdFile file;
+  file.create(1, 1, 1);
+  file.setLayer(0, u"Fl\u00F6te 2\u2032", pixels("rgba"));
+  file.setCompositeImage(pixels("rgb."));
+  ASSERT_TRUE(file.write(folder.path(u"a")));
+  const std::string bytes = krOS::readFile(folder.path(u"a"));
+  EXPECT_EQ(Reader(bytes).describe(), "[Fl\u00F6te 2\u2032] 0 0 255 0 a r g b\nrgb");
+  const std::string_view kName("8BIMluni\0\0\0\x14\0\0\0\x08\0F\0l\0\xF6\0t\0e\0 \0002\x20\x32",
+                               32);
+  EXPECT_NE(bytes.find(kName), bytes.npos);
+}
+
 kr::Reference<TileSet> tiles(const IString& name, std::string_view rgba) {
   const kr::Reference<TileSet> set(new TileSet(1, 2, 4, 1));
   set->setName(name);

@@ -10,8 +10,8 @@ namespace krScene {
 // and that of a directional light points to where the light comes from.
 //
 // It stands anywhere in the scene, but shines only on nodes that it is linked to, and the renderer
-// finds it by its id, which the host has to set. A node has any number of such lights, and one more
-// that belongs to its surroundings, the sun:
+// finds it by its id, which the host has to set. A node has any number of such lights, of which 256
+// are drawn, 32 with their shadows, and one more that belongs to its surroundings, the sun:
 //
 //   light->setUniqueId(Node::generateUniqueId(u"light"));
 //   linkLightToNode(*light, *node);

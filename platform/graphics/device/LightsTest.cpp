@@ -123,6 +123,8 @@ TEST(Lights, ChangeBetweenTwoPictures) {
   EXPECT_EQ(drawn(), (Pixel{0, 255, 255, 255}));
   scheme->RemoveAll();
   EXPECT_EQ(drawn(), (Pixel{0, 0, 0, 255}));
+  for (int i = 0; i < 256; ++i) scheme->AddInstance(pointLight({1 / 256.f, 0, 0}, {0, 0, 1000}));
+  EXPECT_EQ(drawn(), (Pixel{255, 0, 0, 255}));  // all lamps of a hall
 }
 
 // Also when they get the fragment that they have, as callers do.

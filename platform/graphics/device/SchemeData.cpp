@@ -7,8 +7,9 @@
 namespace QVR::Devices {
 namespace {
 
-constexpr int kLightFloats = 4 * SchemeShape::kLightSlots * SchemeShape::kLights;
-constexpr int kGroupFloats = 4 * SchemeShape::kLights;
+// In the block, the groups follow the lights, and the values the groups.
+int groupsStart(const SchemeShape& shape) { return 4 * SchemeShape::kLightSlots * shape.room; }
+int valuesStart(const SchemeShape& shape) { return groupsStart(shape) + 4 * shape.room; }
 
 // A light whose fragment reads more than every light has can't share a loop with others.
 bool hasOwnValues(AFragment& fragment) {
@@ -43,9 +44,11 @@ bool SchemeData::Changed(const GraphicScheme& scheme) {
   AFragment* environment[3] = {};
   for (int i = 0; i < scheme.InstanceCount(); ++i) {
     if (auto* light = dynamic_cast<LightInstance*>(scheme.Instance(i))) {
-      if (i < SchemeShape::kLights && light->ShaderFragment())
+      // Each shadow takes a texture, of which drivers have few, so further lamps throw none.
+      const bool throwsShadow = light->Shadower() && i < SchemeShape::kLights;
+      if (i < SchemeShape::kManyLights && light->ShaderFragment())
         sLights.push_back({light, i, light->ShaderFragment(),
-                           light->Shadower() ? light->Shadower()->ShaderFragment() : nullptr});
+                           throwsShadow ? light->Shadower()->ShaderFragment() : nullptr});
     } else if (auto* ibl = dynamic_cast<IBLInstance*>(scheme.Instance(i))) {
       environment[0] = ibl->AmbientShader();
       environment[1] = ibl->SharpShader();
@@ -64,6 +67,7 @@ bool SchemeData::Changed(const GraphicScheme& scheme) {
 // of their names. So equal schemes give equal texts whatever the order of their lights.
 void SchemeData::Rebuild() {
   mShape = {};
+  if (mFound.size() > SchemeShape::kLights) mShape.room = SchemeShape::kManyLights;
   mLights.clear();
   mGroups.clear();
   for (int i = 0; i < 3; ++i) mShape.environment[i] = mEnvironment[i];
@@ -107,9 +111,9 @@ void SchemeData::Rebuild() {
   mShape.finish();
   mTextures.assign(mShape.values.size(), nullptr);
   mSamplers.assign(mShape.values.size(), nullptr);
-  mBlock.assign(kLightFloats + kGroupFloats + 4 * std::max(mShape.slots, 1), 0);
+  mBlock.assign(valuesStart(mShape) + 4 * std::max(mShape.slots, 1), 0);
   if (!mGroups.empty())
-    std::memcpy(&mBlock[kLightFloats], mGroups.data(), mGroups.size() * sizeof mGroups[0]);
+    std::memcpy(&mBlock[groupsStart(mShape)], mGroups.data(), mGroups.size() * sizeof mGroups[0]);
   mEdits = graphEdits();
 }
 
@@ -143,7 +147,7 @@ AParameter* SchemeData::ValueOf(const SchemeShape::Value& value) const {
 }
 
 void SchemeData::WriteValues() {
-  float* const slots = mBlock.data() + kLightFloats + kGroupFloats;
+  float* const slots = mBlock.data() + valuesStart(mShape);
   for (std::size_t i = 0; i < mShape.values.size(); ++i) {
     const SchemeShape::Value& value = mShape.values[i];
     if (value.input < 0) {

@@ -750,8 +750,8 @@ std::string blocks(const EffectShape& effect, const SchemeShape& scheme, const P
     text += "layout(std140, binding = 2) uniform Effect { vec4 m[" + number(slots) + "]; };\n";
   if (program.usesScheme)
     text += "layout(std140, binding = 1) uniform Scheme {\n  vec4 l[" +
-            number(SchemeShape::kLights * SchemeShape::kLightSlots) + "];\n  ivec4 g[" +
-            number(SchemeShape::kLights) + "];\n  vec4 s[" + number(std::max(scheme.slots, 1)) +
+            number(scheme.room * SchemeShape::kLightSlots) + "];\n  ivec4 g[" +
+            number(scheme.room) + "];\n  vec4 s[" + number(std::max(scheme.slots, 1)) +
             "];\n};\n#define lightValue(i, k) l[" + number(SchemeShape::kLightSlots) +
             " * (i) + (k)]\n";
   for (std::size_t i = 0; i < program.systemValues.size(); ++i)

@@ -190,6 +190,7 @@ void SchemeShape::finish() {
   values.clear();
   slots = 0;
   Hash hash;
+  hash.Add(std::uint64_t(room));
   hash.Add(std::uint64_t(hasFirst));
   const auto add = [&](int owner, AFragment* fragment) {
     hash.Add(fragment ? structureKey(fragment) : 0);

@@ -40,6 +40,8 @@ struct EffectShape {
 // values, and of their number only on whether a kind has one or several.
 struct SchemeShape {
   static constexpr int kLights = 33;  // the environment light, then 32 others
+  // For halls with more lamps. Their values still fit into the 64 kB that drivers take in a block.
+  static constexpr int kManyLights = 257;
   static constexpr int kLightSlots = 12;
   enum LightSlot {
     kColor = 0,
@@ -56,6 +58,7 @@ struct SchemeShape {
     AutoPtr<AFragment> light, shadower;
     bool single;  // stands for one light; these kinds come first, so kind k is light k of the block
   };
+  int room = kLights;                 // how many lights the block can hold
   bool hasFirst = false;              // the first kind is the environment light's alone
   std::vector<Kind> kinds;            // group k of the block holds the lights of kind k
   AutoPtr<AFragment> environment[3];  // ambient, sharp, specular

@@ -93,24 +93,33 @@ void triangulate(const Points& points, const Ring& ring, krGeom::CompactMesh& me
   krGeom::MeshTriStrip(mesh, adjacency).computeStrips(kStripPoints, false);
 }
 
-// `covered` is the face's share of the curve's parameters.
+// `covered` is the face's share of the curve's parameters. It may lie across the end of a closed
+// curve, whose crossings then count in the period about its middle.
 SplineRef pieceAcross(Face face, const nq_spline* spline, const Range1d& covered) {
   const SplineRef curve = new krNQ::nqCompactSpline(spline);
   Crossings crossings;
-  const double tolerance = crossingTolerance(face);
-  intersectSplineWithFaceBoundaries(face, spline, crossings, tolerance);
+  intersectSplineWithFaceBoundaries(face, spline, crossings, crossingTolerance(face));
   const bool closed = nq_q_bs_clsd(spline);
   if (!face.firstLoop() || (crossings.size() == 1 && closed)) return curve;
   if (crossings.size() < 2) return {};
-  // A crossing where a closed curve ends and begins is at the end that the face reaches.
+  constexpr double kSeamGap = 1e-6;  // of the domain: how far a crossing at its end may miss that
   const Range1d domain = domainOf(*curve);
-  const bool reachesMax = covered.mid() > domain.mid();
+  const double period = closed ? domain.size() : 0;
+  const auto turnsTo = [&](double t) {
+    return period > 0 ? std::floor((t - covered.mid()) / period + 0.5) : 0;
+  };
   Range1d range;
-  for (const EdgeSplineIntersectionPoint& crossing : crossings) {
-    const bool atSeam = closed && distance(crossing.point, pointAt(*curve, domain.min)) < tolerance;
-    range.unite(Range1d(!atSeam ? crossing.splineParam : reachesMax ? domain.max : domain.min));
-  }
-  return krNQ::trim(*curve, range.min, range.max) ? curve : nullptr;
+  for (const EdgeSplineIntersectionPoint& crossing : crossings)
+    range.unite(Range1d(crossing.splineParam - period * turnsTo(crossing.splineParam)));
+  const double slack = kSeamGap * domain.size();
+  if (range.min >= domain.min - slack && range.max <= domain.max + slack)
+    return krNQ::trim(*curve, std::max(range.min, domain.min), std::min(range.max, domain.max))
+               ? curve
+               : nullptr;
+  const double begin = range.min + period * (range.min < domain.min);
+  const SplineRef piece = trimmedCopy(startedAt(curve, begin), begin, begin + range.size());
+  krNQ::reparameterise(*piece, range.min, range.max);
+  return piece;
 }
 
 }  // namespace

@@ -482,6 +482,15 @@ TEST(FaceMeshes, AnIsoCurveIsShownAcrossTheFace) {
   expectRightAcross(wall);
   expectRightAcross(IsoSplit(t, wall, 0, 0.25).newFace);
   expectRightAcross(wall);
+
+  Topology cap;  // across the seam, where the curve ends
+  addCap(cap, kPi / 2);
+  const SurfaceRef ballSurface = cap.firstFace().surface();
+  const auto mesh = tessellateFaceIsoparm(
+      cap.firstFace(), kernelSpline(isoCurve(ballSurface, 0, domainOf(*ballSurface).mid().x)), 0,
+      0.001, 5);
+  ASSERT_TRUE(mesh);
+  for (int i = 0; i < mesh->getNumVertices(); ++i) EXPECT_GT(mesh->getVertices()[i].z, 0.299);
 }
 
 TEST(FaceMeshes, FillingLeavesHolesOpen) {

@@ -269,6 +269,16 @@ TEST(IntersectSurface, CutsThroughOrRightBesideAPoleInsideTheFace) {
       }
 }
 
+// The edge along the seam ends at the poles, too, at a small angle.
+TEST(IntersectSurface, ReachesThePolesBesideTheSeam) {
+  for (const double angle : {0.04, -0.044, 0.08}) {
+    const auto t = built(Sphere(nullptr, tolerances(), {20, 0, 0}, {}, Vector::zAxis, true));
+    IntersectSurface(*t, tolerances()).intersect({{}, Normal(std::sin(angle), std::cos(angle), 0)});
+    EXPECT_EQ(t->numFaces(), 3);
+    EXPECT_TRUE(isSoundInKernel(*t)) << angle;
+  }
+}
+
 // There the sections meet inside the face.
 TEST(IntersectSurface, CutsAtTheHeightOfASaddle) {
   const struct {

@@ -94,9 +94,9 @@ krNQ::OwnedSurface surfaceAround(Face face) {
 
 // Where an edge touches the plane in its vertex, the kernel takes the nearest stretch of that edge
 // for the section, and the curve that runs to the vertex ends short of it. A vertex that the
-// section passes on its way is none that it should end at.
-void reachVertices(Face face, const krLinear::Plane& plane, double tolerance, double reach,
-                   CurveOnSurface& section) {
+// section passes on its way is none that it should end at. To a pole it keeps its own direction.
+void reachVertices(Face face, const nq_surface* surface, const krLinear::Plane& plane,
+                   double tolerance, double reach, CurveOnSurface& section) {
   struct End {
     Point curve, uv;
   } ends[2];
@@ -115,7 +115,12 @@ void reachVertices(Face face, const krLinear::Plane& plane, double tolerance, do
     const End from = end;
     for (Coedge coedge : coedgesOf(face)) {
       const Point vertex = coedge.v1().position();
-      const Point2 uv = uvAt(*coedge.paramCurve(), domainOf(*coedge.paramCurve()).min);
+      Point2 uv = uvAt(*coedge.paramCurve(), domainOf(*coedge.paramCurve()).min);
+      if (const int pole = nq_q_srf_at_pole(coordinates(uv), surface)) {
+        constexpr int kPolesOfU = 1 | 2;
+        const int around = (pole & kPolesOfU) != 0;
+        uv[around] = Point2(from.uv.x, from.uv.y)[around];
+      }
       const double gap = distance(vertex, from.curve);
       if (gap >= nearest || std::abs(plane.eval(vertex)) > tolerance ||
           std::abs(uv.x - from.uv.x) > kNear * size.x ||
@@ -173,7 +178,8 @@ std::vector<CurveOnSurface> sectionsOf(Face face, const krLinear::Plane& plane, 
   // A circle as large as the surface stays that long within the tolerance of its tangent.
   const double reach = std::sqrt(8 * tolerance * distance(Point(box->min), Point(box->max)));
   if (hasParamCurves(face))
-    for (CurveOnSurface& section : sections) reachVertices(face, plane, tolerance, reach, section);
+    for (CurveOnSurface& section : sections)
+      reachVertices(face, surface, plane, tolerance, reach, section);
   return sections;
 }
 

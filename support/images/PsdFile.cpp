@@ -39,8 +39,8 @@ std::string paddedName(krString::IString name, int index) {
 // Other programs read the padded name in an alphabet of their own, so one with more than ASCII
 // letters comes once more.
 Record unicodeName(const krString::IString& name) {
+  if (name.isAscii()) return {};
   const std::u16string_view letters(name.asWChar());
-  if (std::ranges::all_of(letters, [](char16_t c) { return c < 0x80; })) return {};
   Record text;
   text.u32(letters.size());
   for (const char16_t letter : letters) text.u16(letter);

@@ -10,15 +10,18 @@
 #include "modelbase/material/layered_shader.h"
 #include "modelbase/material/surface_material.h"
 #include "modelbase/model/model.h"
+#include "modelbase/product/mapped_item.h"
 #include "modelbase/product/product_shape.h"
 #include "modelbase/product/representation_context.h"
 #include "modelbase/product/shape_representation.h"
 #include "modelbase/product/top_shape.h"
+#include "modelbase/product/transformation_operator.h"
 #include "modelbase/scene/scene_graph.h"
 #include "modelbase/scene/scene_node_allocator.h"
 #include "modelbase/style/fill_area_style.h"
 #include "modeldefn/hierarchy/hierarchical_geometry.h"
 #include "modeldefn/hierarchy/hierarchical_group.h"
+#include "modeldefn/items/placement.h"
 #include "modeldefn/model/algorithms/node_kind.h"
 #include "modeldefn/presentation/model_definition.h"
 #include "modeldefn/presentation/traversal.h"
@@ -61,6 +64,16 @@ bool isHeldByOthers(mesh_detail& detail) {
   for (int i = 0; data && i < data->getNumMesh() && !isHeld; ++i)
     isHeld = data->getMesh(i)->refs() > 1 || data->getMesh(i)->getMesh()->refs() > 1;
   return isHeld;
+}
+
+// Of an item that gives a frame.
+krLinear::Vector originOf(const representation_item* frame) {
+  krLinear::Vector origin;
+  if (const auto* const axes = dynamic_cast<const placement*>(frame))
+    axes->evalMatrix().getMatrix().getTranslate(origin);
+  else if (const auto* const mapping = dynamic_cast<const transformation_operator*>(frame))
+    mapping->evalMatrix().getMatrix().getTranslate(origin);
+  return origin;
 }
 
 class top_product_builder : public traversal {
@@ -121,7 +134,9 @@ class top_product_builder : public traversal {
   scene_node* makeSwitch(hierarchical_switch& shown, Children children);
   scene_node* makeStructure(entity* shown, bool placed, Children children);
   scene_node* asPart(const ShownShape& shown, scene_node* content);
+  double unitAround(bool ofPart) const;
   scene_node* inUnitAround(const ShownShape& shown, scene_node* node);
+  krLinear::Vector shiftOfFrame(const entity& placed);
   scene_node* wrap(entity* shown, scene_node* content);
   scene_node* styled(scene_node* node) const;
   void copyTexture(entity* shown);
@@ -341,7 +356,12 @@ scene_node* top_product_builder::styled(scene_node* node) const {
 
 scene_node* top_product_builder::wrap(entity* shown, scene_node* content) {
   scene_node_transform* const node = m_nodes.newNodeTransform(shown, content);
-  node->setTransform(xform.getLocalTransform(-1));
+  transformation_matrix place = xform.getLocalTransform(-1);
+  if (const krLinear::Vector shift = shiftOfFrame(*shown); shift.length2() > 0) {
+    krLinear::AffineMatrix matrix = place.getMatrix();
+    place.setTransform(matrix.translate(shift));
+  }
+  node->setTransform(place);
   return styled(node);
 }
 
@@ -469,19 +489,48 @@ scene_node* top_product_builder::asPart(const ShownShape& shown, scene_node* con
                       styled(m_nodes.newNodePart(product, content, shown.unit, table.get())));
 }
 
+// That of the nearest shape around the entity at hand that has one, or of the nearest part.
+double top_product_builder::unitAround(bool ofPart) const {
+  for (size_t i = m_frames.size() - 1; i-- > 0;) {
+    const ShownShape* const around = m_frames[i].shape;
+    if (around && (ofPart ? bool(around->shape->getShapeDefinitionRepr()) : around->unit != 0))
+      return around->unit;
+  }
+  return 0;
+}
+
+// The frame by which a shape is placed lies in that shape, and is measured in its unit. But the
+// shape comes to its place in the unit around it, so the frame is looked for in a wrong one.
+krLinear::Vector top_product_builder::shiftOfFrame(const entity& placed) {
+  const representation* shape = nullptr;
+  const representation_item* frame = nullptr;
+  krLinear::Vector scale(1, 1, 1);
+  if (const auto* const instance = dynamic_cast<const mapped_item*>(&placed)) {
+    const representation_map* const source = instance->getMappingSource();
+    if (!source || !instance->getMappingTarget()) return {};
+    shape = source->getMappedRepresentation();
+    frame = source->getMappingOrigin();
+    instance->getScale(scale.x, scale.y, scale.z);
+  } else if (const auto* const related =
+                 dynamic_cast<const shape_representation::placed_relationship*>(&placed)) {
+    if (!related->getTransform()->getTransformItem2()) return {};
+    shape = related->getRepresentation1();
+    frame = related->getTransform()->getTransformItem1();
+    related->getScale(scale.x, scale.y, scale.z);
+  }
+  const krLinear::Vector at = originOf(frame);
+  if (at.length2() == 0) return {};
+  const double rest = 1 - scene_node_part::unitScale(shownShape(shape).unit, unitAround(false));
+  return {at.x * rest / scale.x, at.y * rest / scale.y, at.z * rest / scale.z};
+}
+
 // The graph itself scales parts, each to the unit of the part around it. But a shape that is no
 // product any more, and so no part, keeps its unit. Its scale belongs to its place, like the matrix
 // there, as it may also stand in shapes with other units.
 scene_node* top_product_builder::inUnitAround(const ShownShape& shown, scene_node* node) {
-  double ofShape = 0, ofPart = 0;
-  for (size_t i = m_frames.size() - 1; i-- > 0 && ofPart == 0;) {
-    const ShownShape* const around = m_frames[i].shape;
-    if (!around) continue;
-    if (ofShape == 0) ofShape = around->unit;
-    if (around->shape->getShapeDefinitionRepr()) ofPart = around->unit;
-  }
   const bool isPart = shown.shape->getShapeDefinitionRepr();
-  const double scale = scene_node_part::unitScale(isPart ? ofPart : shown.unit, ofShape);
+  const double scale =
+      scene_node_part::unitScale(isPart ? unitAround(true) : shown.unit, unitAround(false));
   constexpr double kRounding = 1e-12;
   if (!node || std::abs(scale - 1) < kRounding) return node;
   scene_node_transform* const scaled = m_nodes.newNodeTransform(xform.getEntity(-1), node);

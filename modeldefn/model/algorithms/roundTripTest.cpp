@@ -1212,6 +1212,26 @@ TEST(TopProductBuilder, WhatIsNoProductAnyMoreKeepsItsSize) {
   }
 }
 
+// A bolt in inches, by a frame two inches from its origin, in a gear in millimetres.
+TEST(TopProductBuilder, FramesAreMeasuredInTheUnitOfTheirShape) {
+  TestDefinition d;
+  auto* const bolt = d.product({pointLeaf("bolt", {3, 0, 0})});
+  auto* const gear = d.product();
+  tableOf(*bolt).setLengthUnit(create_length_unit("in"));
+  const kr::Reference frame = create_axis2_placement_3d(2, 0, 0, 0, 0, 1, 1, 0, 0);
+  const kr::Reference map = new representation_map(frame, bolt);
+  const kr::Reference placed =
+      new mapped_item(map, new affine_transformation_operator_3d(shift(0, 5)));
+  placed->setScale(10, 1, 1);
+  gear->addItem(placed.get());
+  TestDefinition::place(*bolt, *gear, shift(0, 7))
+      ->replaceTransform(new item_defined_transformation(
+          nullptr, nullptr, frame, new affine_transformation_operator_3d(shift(0, 7))));
+  const Lines expected{"bolt 25.4 7 0", "bolt 711.2 5 0"};
+  EXPECT_EQ(visiblePoints(*d.owner), expected);
+  EXPECT_EQ(visiblePoints(*definitionOf(*savedAndRead(*d.owner))), expected);
+}
+
 TEST(TopProductBuilder, LightsAndTexturesReachTheirNodes) {
   TestDefinition d;
   const kr::Reference<light> lamp = new ambient_light;

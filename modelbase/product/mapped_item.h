@@ -9,7 +9,8 @@ namespace krModelDefn {
 
 class mapped_item;
 
-// A representation to be instanced, and the item that gives its own frame, measured in its own unit.
+// A representation to be instanced, and the item that gives its own frame, measured in its own
+// unit.
 class representation_map : public entity {
  public:
   representation_map(const kr::Reference<representation_item>& origin,

@@ -10,6 +10,7 @@
 
 #include <cmath>
 #include <set>
+#include <span>
 
 #include "geometry/mesh/connectivity/MeshAdjacency.h"
 #include "geometry/mesh/connectivity/MeshComponents.h"
@@ -168,6 +169,20 @@ class FactorPreconditioner : public Preconditioner {
   SparseFactor m_factor;
 };
 
+// Triangles that lose their area go, as at the poles of textured balls: the surface goes on beside
+// them. Those that named a vertex twice before stay.
+void joinVertices(CompactMesh& mesh, krUtil::Progress& progress, Remap& remap) {
+  const auto triangles = [&] { return std::span(mesh.getTriangles(), mesh.getNumTriangles()); };
+  const bool wasSound = std::ranges::none_of(triangles(), repeatsVertex);
+  meshCompact(mesh, progress, remap);
+  const int numCollapsed = int(std::ranges::count_if(triangles(), repeatsVertex));
+  if (!wasSound || numCollapsed == 0) return;
+  std::ranges::remove_if(triangles(), repeatsVertex);
+  mesh.resizeTriangleArray(mesh.getNumTriangles() - numCollapsed);
+  MeshModification modification(&mesh, MeshModification::kContentChanged, nullptr);
+  mesh.modified(modification);
+}
+
 // The plane points see the surface from below, so the solution is nearly their mirror image.
 Point2 mirrorAt(const Point& a, const Point& b, const Point& p) {
   const krLinear::Vector2 along(b.x - a.x, b.y - a.y), v(p.x - a.x, p.y - a.y);
@@ -235,7 +250,7 @@ void reparameterizeMesh::prepareMesh(krUtil::Progress& progress, Remap& remap) {
   m_copy.modified(modification);
   const int numBoundaries = countBoundaries();
   CompactMesh apart = m_copy;
-  meshCompact(m_copy, progress, remap);
+  joinVertices(m_copy, progress, remap);
   if (remap.getRangeSize() == remap.getDomainSize()) return;
   const int numCompacted = countBoundaries();
   m_output.info("prepareMesh: numBoundaries o = %d, c = %d\n", numBoundaries, numCompacted);
@@ -291,7 +306,7 @@ void reparameterizeMesh::joinInside(int outline, krUtil::Progress& progress, Rem
   for (int i = 0; i < loops->getLength(outline); ++i) {
     places[loops->getStart(outline)[i]] = float(i + 1);
   }
-  meshCompact(m_copy, progress, remap);
+  joinVertices(m_copy, progress, remap);
   m_copy.deleteAttributes(name);
 }
 

@@ -303,6 +303,34 @@ TEST(MeshReparameterize, LivesWithTrianglesWithoutArea) {
 
 // An octahedron with three more vertices somewhere on the edge from 0 to 1, where slivers lie
 // between the triangles of both sides.
+// A dome as modellers write it for a picture: the last meridian is the first again, and the pole
+// has a vertex on each.
+TEST(MeshReparameterize, APoleMayHaveSeveralVertices) {
+  constexpr int kSide = 17;
+  CompactMesh dome = test::makeSheet(kSide);
+  for (int v = 0; v < dome.getNumVertices(); ++v) {
+    const double a = v % kSide % (kSide - 1) * 2 * M_PI / (kSide - 1),
+                 height = double(v / kSide) / (kSide - 1),
+                 radius = v / kSide == kSide - 1 ? 0 : std::cos(height * M_PI / 2);
+    dome.getVertices()[v].set(radius * std::cos(a), radius * std::sin(a),
+                              std::sin(height * M_PI / 2));
+  }
+  CompactMesh plain = dome;  // without the triangles between vertices of the pole, which come last
+  plain.resizeTriangleArray(dome.getNumTriangles() - 2 * (kSide - 1));
+  for (int t = plain.getNumTriangles(); t < dome.getNumTriangles(); ++t) {
+    const MeshTriangle& corners = dome.getTriangles()[t];
+    const auto isAtPole = [&](int v) { return v >= kSide * (kSide - 1); };
+    if (std::count_if(corners.vertices, corners.vertices + 3, isAtPole) > 1) continue;
+    appendTriangles(plain, 1, &corners);
+  }
+  ASSERT_TRUE(reparameterizeMesh(plain).flatten());
+  ASSERT_TRUE(reparameterizeMesh(dome).flatten());
+  for (int v = 0; v < dome.getNumVertices(); ++v) {
+    EXPECT_NEAR(dome.getUVs()[v].u, plain.getUVs()[v].u, 1e-5);
+    EXPECT_NEAR(dome.getUVs()[v].v, plain.getUVs()[v].v, 1e-5);
+  }
+}
+
 TEST(MeshReparameterize, SliversDoNotStopIt) {
   const MeshTriangle triangles[] = {{0, 6, 4}, {6, 7, 4}, {7, 8, 4}, {8, 1, 4}, {1, 2, 4},
                                     {2, 3, 4}, {3, 0, 4}, {1, 0, 5}, {2, 1, 5}, {3, 2, 5},

@@ -8,6 +8,10 @@
 // See zs_msf_init_1rail for the rail and the header, msf::WallShape for the direction. The radius
 // or its law is the height.
 //
+// A wall whose edges are to be rounded wants a surface for each line and arc of its rail: split
+// mode kSplitIntoPieces with split side 3 and join mode -1. Within one surface their jumps of
+// curvature keep a fillet from a tight tolerance.
+//
 // 1 built, 0 nothing had changed. -1 bad surfaces or rail (the header is freed), -3 no pull
 // direction, -4 no sections, -5 no surface, -10 aborted. Whether a wall meets its tolerance is told
 // by `max_dev`, and by `has_hole` of its sections where a stretch of the rail is too steep.

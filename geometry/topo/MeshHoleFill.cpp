@@ -12,6 +12,7 @@
 
 #include "geometry/mesh/connectivity/MeshAdjacency.h"
 #include "geometry/mesh/connectivity/MeshBoundary.h"
+#include "geometry/mesh/connectivity/MeshCharacteristics.h"
 #include "geometry/mesh/connectivity/MeshPlaces.h"
 #include "geometry/mesh/editing/MeshSplit.h"
 #include "geometry/mesh/queries/MeshSelect.h"
@@ -20,6 +21,7 @@
 #include "geometry/topo/HolePictures.h"
 #include "geometry/topo/HoleRings.h"
 #include "geometry/topo/MeshEdgeSwapper.h"
+#include "geometry/topo/MeshFromTopo.h"
 #include "geometry/topo/MeshModifyRep.h"
 #include "krLinear/Range.h"
 #include "krLinear/operations.h"
@@ -55,6 +57,8 @@ class HoleFiller {
   double scaleIfTooLarge(TopoMeshFace face) const;
   double scaleAround(TopoMeshVertex v) const;
   void fair(const Loop& loop);
+  void moveNewVertices(const Array<krLinear::Vector>& positions);
+  bool crossesItself() const;
   Array<krLinear::Vector> findFairPositions(bool isHeld) const;
 
   TopoMesh& m_mesh;
@@ -321,22 +325,47 @@ double shareInBalance(TopoMeshVertex v, const Rows& moving) {
 }
 
 // Moves the new vertices to where the surface bends evenly. Long triangles around can throw them
-// far out, as the patch's short edges must balance theirs; such a patch is held back.
+// far out, as the patch's short edges must balance theirs; such a patch is held back. One that
+// crosses itself even so stays as it was refined.
 void HoleFiller::fair(const Loop& loop) {
   krLinear::Range3d rim(loop[0].point());
   for (const TopoMeshVertex v : loop) rim.include(v.point());
   const double farOut = 0.5 * distance(rim.min, rim.max);  // 0.2 for a ball's cap
+  Array<krLinear::Vector> refined(m_newVertices.size());
+  for (int i = 0; i < refined.size(); ++i) refined[i] = m_newVertices[i].point().asVector();
   const auto isFarOut = [&](const Array<krLinear::Vector>& positions) {
     for (int i = 0; i < positions.size(); ++i) {
-      if ((positions[i] - m_newVertices[i].point().asVector()).length() > farOut) return true;
+      if ((positions[i] - refined[i]).length() > farOut) return true;
     }
     return false;
   };
-  Array<krLinear::Vector> positions = findFairPositions(false);
-  if (isFarOut(positions)) positions = findFairPositions(true);
+  for (const bool isHeld : {false, true}) {
+    const Array<krLinear::Vector> positions = findFairPositions(isHeld);
+    if (!isHeld && isFarOut(positions)) continue;
+    moveNewVertices(positions);
+    if (!crossesItself()) return;
+  }
+  moveNewVertices(refined);
+}
+
+void HoleFiller::moveNewVertices(const Array<krLinear::Vector>& positions) {
   for (int i = 0; i < positions.size(); ++i) {
     m_mesh.setPoint(m_newVertices[i], krLinear::Point() + positions[i]);
   }
+}
+
+// Only a patch that bends back can, so most need no search.
+bool HoleFiller::crossesItself() const {
+  const auto normalOf = [](TopoMeshFace face) {
+    return cross(face.edge().vector(), face.edge().next().vector());
+  };
+  krLinear::Vector sum;
+  for (const TopoMeshFace face : m_faces) sum += normalOf(face);
+  const auto facesOut = [&](TopoMeshFace face) { return normalOf(face) * sum > 0; };
+  if (std::all_of(m_faces.begin(), m_faces.end(), facesOut)) return false;
+  kr::unordered_set<TopoMeshFace> faces;
+  for (const TopoMeshFace face : m_faces) faces.insert(face);
+  return !MeshCharacteristics(*meshConvertRep(m_mesh, faces)).checkNonIntersecting();
 }
 
 // Where the umbrella, the sum of the vectors to a vertex's neighbours, vanishes when it is taken

@@ -13,7 +13,7 @@ namespace krGeom {
 enum HoleQuality {
   kTriangulated = 0,  // no new vertices
   kRefined = 1,       // triangles as large as those around the hole
-  kFaired = 2,        // and a smooth surface
+  kFaired = 2,        // and a smooth surface, unless that would cross itself
 };
 
 // Closes holes, given as numbers of boundary loops, and returns how many. A seam, where the mesh

@@ -5,6 +5,7 @@
 #include "geometry/mesh/TestMeshes.h"
 #include "geometry/mesh/connectivity/MeshAdjacency.h"
 #include "geometry/mesh/connectivity/MeshBoundary.h"
+#include "geometry/mesh/connectivity/MeshCharacteristics.h"
 #include "geometry/mesh/connectivity/MeshPlaces.h"
 #include "geometry/mesh/measuring/MeshMeasures.h"
 #include "geometry/topo/MeshHoleFill.h"
@@ -144,6 +145,32 @@ TEST_F(MeshHoleFillTest, FansDontThrowThePatchOut) {
     for (const int v : m_mesh.getTriangles()[t].vertices) {
       EXPECT_LT(m_mesh.getVertices()[v].asPoint().asVector().length(), 1.001);
     }
+  }
+}
+
+// A tray's wall in three rows: long straight sides, and corners in short steps.
+TEST_F(MeshHoleFillTest, APatchDoesntCrossItself) {
+  constexpr int kSteps = 10, kLength = 4 * (kSteps + 1);
+  for (const float depth : {5.f, 20.f, 40.f}) {
+    m_mesh = CompactMesh();
+    m_mesh.resizeVertexArray(3 * kLength);
+    Array<MeshTriangle> triangles;
+    for (int v = 0; v < 3 * kLength; ++v) {
+      const int i = v % kLength, corner = i / (kSteps + 1);
+      const double angle = M_PI / 2 * (corner + double(i % (kSteps + 1)) / kSteps);
+      m_mesh.getVertices()[v].set((corner == 0 || corner == 3 ? 15 : -15) + 6 * std::cos(angle),
+                                  (corner < 2 ? 35 : -35) + 6 * std::sin(angle),
+                                  double(v / kLength) * depth / 2);
+      if (v >= 2 * kLength) continue;
+      const int next = v - i + (i + 1) % kLength;
+      triangles.append({{v, next, next + kLength}});
+      triangles.append({{v, next + kLength, v + kLength}});
+    }
+    m_mesh.copyTriangles(triangles.size(), triangles.data());
+    compute();
+    ASSERT_EQ(m_boundaries.size(), 2);
+    EXPECT_EQ(fill(kFaired, {1}), 1);
+    EXPECT_TRUE(MeshCharacteristics(m_mesh).checkNonIntersecting()) << depth;
   }
 }
 

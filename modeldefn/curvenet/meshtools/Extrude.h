@@ -20,7 +20,7 @@ krLinear::Vector approxFaceNormal(krGeom::TopoMeshFace face);
 void alignCurveToFaceNormal(krGeom::TopoMeshFace face, krNQ::nqCompactSpline& curve, int end);
 
 // Replaces the face by a tube that grows about the path to `endScale` times its size, and returns
-// the cap at its end, or null.
+// the cap at its end, or null. It grows by equal steps, of which the first ring takes two.
 krGeom::TopoMeshFace polyExtrude(krGeom::TopoMesh& mesh, krGeom::TopoMeshFace face,
                                  const krNQ::nqCompactSpline& path, double tolerance,
                                  double endScale, kr::vector<krGeom::TopoMeshVertex>& vertices);

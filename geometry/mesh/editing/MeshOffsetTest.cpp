@@ -115,6 +115,18 @@ TEST_F(MeshOffsetTest, HollowsASphere) {
   EXPECT_NEAR(volume(*shell), 7 / 8.0 * volume(m_mesh), 0.01);
 }
 
+// As rough scans have them. The sides of a tip that is thinner than the distance meet far beyond it.
+TEST_F(MeshOffsetTest, BelowThinTipsTheCopyStaysBesideTheSurface) {
+  for (int height = 1; height <= 12; ++height) {
+    m_mesh = test::makeSphere(4);
+    MeshVertex& tip = m_mesh.getVertices()[0];
+    const double scale = 1 + 0.1 * height;
+    tip.set(tip.x * scale, tip.y * scale, tip.z * scale);
+    const std::unique_ptr<CompactMesh> copy(offset(0.1).calculate(false));
+    EXPECT_LT(farthestMiddle(*copy), 0.2) << height;
+  }
+}
+
 // Triangles with two corners at one place must not lose one of them: the copy would be open there.
 TEST_F(MeshOffsetTest, StaysClosedWhereTrianglesAreCollapsed) {
   for (int corner = 0; corner < 3; ++corner) {

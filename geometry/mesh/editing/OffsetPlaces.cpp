@@ -37,11 +37,8 @@ class PlaceFinder {
   OffsetPlace find() {
     if (m_numAround == 0) return {};
     OffsetPlace place = findFirst();
-    const OffsetSurface::Foot foot = m_surface.footOf(at(place.way));
-    if (isFree(foot))
-      place.way = shorten(place.way, foot.gap, farthestTip());
-    else if (!settle(place))
-      drawBack(place);
+    place.way *= std::min(1.0, longestTip() / place.way.length());
+    if (!isFree(m_surface.footOf(at(place.way))) && !settle(place)) drawBack(place);
     return place;
   }
 
@@ -76,23 +73,25 @@ class PlaceFinder {
     return {OffsetPlace::kApart, mean, way && way->length() < kLongest ? *way : mean};
   }
 
-  // How far from the surface a copy may be. Where sides meet at a sharp edge, theirs meet far off.
-  // They need to only as far as the triangles reach: else each tip of a rough scan would stand out.
-  double farthestTip() const {
-    constexpr double kLeast = 1.75;  // the corner of a cube is at the root of 3
-    constexpr double kMost = 12;     // an edge of 10 degrees
+  // How long the first way may be. Where sides meet at a sharp edge, theirs meet far off. They need
+  // to only as far as the triangles reach: else each tip of a rough scan would stand out, and
+  // copies in its hollows would lead through the body to another side.
+  double longestTip() const {
+    constexpr double kLeast = 1.75;   // the corner of a cube is at the root of 3
+    constexpr double kOutwards = 12;  // an edge of 10 degrees
     double reach = 0;
     for (int i = 0; i < m_numAround; ++i) reach = std::max(reach, reachOf(m_around[i]));
-    return std::clamp(1 + reach, kLeast, kMost);
+    const double longest = std::max(kLeast, 1 + reach);
+    return m_surface.distance() < 0 ? std::min(longest, kOutwards) : longest;
   }
 
   // Goes back towards the start, each time by as much as the place is too far from the surface, so
   // that none is too close.
-  Vector shorten(Vector way, double gap, double farthest) const {
+  Vector shorten(Vector way, double gap) const {
     constexpr int kMostSteps = 20;
     constexpr double kExact = 1.02;
-    for (int step = 0; step < kMostSteps && gap > kExact * farthest; ++step) {
-      way = way * (1 - (gap - farthest) / way.length());
+    for (int step = 0; step < kMostSteps && gap > kExact; ++step) {
+      way = way * (1 - (gap - 1) / way.length());
       gap = m_surface.footOf(at(way)).gap;
     }
     return way;
@@ -115,7 +114,7 @@ class PlaceFinder {
       const OffsetSurface::Foot foot = m_surface.footOf(at(way));
       if (foot.triangle < 0) return false;
       if (isFree(foot)) {
-        copy = {OffsetPlace::kMoved, meanOfReached(way), shorten(way, foot.gap, 1)};
+        copy = {OffsetPlace::kMoved, meanOfReached(way), shorten(way, foot.gap)};
         if (isSettled) return true;
         isSettled = true;  // turned to this place, the planes may lead to a nearer one
       } else if (isSettled) {

@@ -3,6 +3,7 @@
 
 #include "modeldefn/toponet/cut/BoundaryCrossings.h"
 
+#include <numeric>
 #include <set>
 
 #include "krLinear/operations.h"
@@ -78,6 +79,19 @@ Crossing crossingAt(Coedge coedge, const krNQ::nqCompactSpline& curve, double t,
     t = atMin ? ends.min : ends.max;
   }
   return {coedge.loop(), coedge, t, 0, kind, pointAt(curve, t)};
+}
+
+// Whether one edge leads past both, so that they can be one place. At a thin tip, two edges are
+// near each other that have none of their ends there.
+bool areOnOneEdge(const Crossing& a, const Crossing& b) {
+  const auto vertexOf = [](const Crossing& crossing) {
+    const Edge edge = crossing.coedge.edge();
+    return crossing.isInterior() ? Vertex() : crossing.isStart() ? edge.v1() : edge.v2();
+  };
+  const Vertex v = vertexOf(a), w = vertexOf(b);
+  if (v && w) return v == w || commonEdge(v, w);
+  return a.coedge.edge() == b.coedge.edge() || (v && adjacent(b.coedge.edge(), v)) ||
+         (w && adjacent(a.coedge.edge(), w));
 }
 
 bool isClosed(const krNQ::nqCompactSpline& curve, double largestGap = NQ_tol_dist) {
@@ -160,7 +174,8 @@ void intersectSplineWithFaceBoundaries(Face face, const nq_spline* spline, Cross
   krNQ::domain(spline, domain);
   for (int i = points.size() - 1; i > 0; --i)
     if (points[i].splineParam - points[i - 1].splineParam < sameParameter(domain) ||
-        distance(points[i].point, points[i - 1].point) < tolerance)
+        (distance(points[i].point, points[i - 1].point) < tolerance &&
+         areOnOneEdge(points[i], points[i - 1])))
       points.erase(points.begin() + i);
 }
 
@@ -204,12 +219,17 @@ std::vector<CurvePiece> piecesBetween(const Crossings& crossings, const CurveOnS
 }
 
 // More than the middle is looked at, since crossings go unseen where an edge is far off its
-// surface.
+// surface. A short piece may lead across a thin tip, where no place is farther from the edges.
 bool runsInside(Face face, const CurveOnSurface& piece, double tolerance) {
   if (!piece.curve || !piece.uv) return false;
+  constexpr double kShareClear = 0.25;  // of the way from the middle to an end
+  const Range1d domain = domainOf(*piece.curve), uvDomain = domainOf(*piece.uv);
+  const double reach = distance(pointAt(*piece.curve, domain.min),
+                                pointAt(*piece.curve, std::midpoint(domain.min, domain.max)));
+  const double margin = std::min(tolerance, kShareClear * reach);
   const FaceRegion region(face);
-  const auto placeAt = [&, domain = domainOf(*piece.uv)](double share) {
-    return region.locate(uvAt(*piece.uv, std::lerp(domain.min, domain.max, share)), tolerance);
+  const auto placeAt = [&](double share) {
+    return region.locate(uvAt(*piece.uv, std::lerp(uvDomain.min, uvDomain.max, share)), margin);
   };
   return placeAt(0.5) == Place::kInside &&
          std::ranges::none_of(std::array{0.05, 0.2, 0.35, 0.65, 0.8, 0.95},

@@ -27,8 +27,9 @@ struct EdgeSplineIntersectionPoint {
 };
 using Crossings = kr::vector<EdgeSplineIntersectionPoint>;
 
-// Adds to the points, then sorts all of them along the spline and keeps one for each place. Where
-// the spline runs along an edge, the ends of that stretch count.
+// Adds to the points, then sorts all of them along the spline and keeps one for each place; edges
+// that only come near each other have one each. Where the spline runs along an edge, the ends of
+// that stretch count.
 void intersectSplineWithFaceBoundaries(Face face, const nq_spline* spline, Crossings& points);
 void intersectSplineWithFaceBoundaries(Face face, const nq_spline* spline, Crossings& points,
                                        double tolerance);

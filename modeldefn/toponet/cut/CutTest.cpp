@@ -384,16 +384,21 @@ TEST(IntersectSurface, CutsAPipeWhoseSeamIsSlightlyOpen) {
   EXPECT_EQ(t.numFaces(), 2);
 }
 
-// A neighbour's cut has left a vertex on the slanted side of the tip.
+// A neighbour's cut has left a vertex on the slanted side of the tip. There the face is a quarter
+// as wide as the tip is long, and at last narrower than what counts as one place.
 TEST(IntersectSurface, CutsTheTipOfAThinWedge) {
-  Topology t;
-  const double origin[] = {0, 0, 0}, right[] = {100, 0, 0}, up[] = {0, 25, 0};
-  const Face wedge = t.allocFace(compactSurface(krNQ::OwnedSurface(nq_srf_pln(origin, right, up))));
-  addLoopOnSurface(t, wedge, {{0, 0}, {1, 1}, {0, 1}});
-  Edge rest;
-  splitEdge(t, t.firstEdge(), rest, Point(99.96, 24.99, 0));
-  IntersectSurface(t, tolerances()).intersect({{99.96, 0, 0}, Normal::xAxis});
-  EXPECT_EQ(t.numFaces(), 2);
+  for (const double length : {0.04, 0.006, 0.002}) {
+    Topology t;
+    const double origin[] = {0, 0, 0}, right[] = {100, 0, 0}, up[] = {0, 25, 0};
+    const Face wedge =
+        t.allocFace(compactSurface(krNQ::OwnedSurface(nq_srf_pln(origin, right, up))));
+    addLoopOnSurface(t, wedge, {{0, 0}, {1, 1}, {0, 1}});
+    const Point cut(100 - length, 25 - length / 4, 0);
+    Edge rest;
+    splitEdge(t, t.firstEdge(), rest, cut);
+    IntersectSurface(t, tolerances()).intersect({cut, Normal::xAxis});
+    EXPECT_EQ(t.numFaces(), 2) << length;
+  }
 }
 
 TEST(IntersectSurface, CutsAFaceShorterThanTheKernelsTolerance) {

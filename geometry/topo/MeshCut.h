@@ -61,6 +61,9 @@ TopoMeshCutResult meshCut(TopoMesh& mesh, MeshCurveTopology& topology,
 // apart, and may vanish (kNoCurves). Closest points alone don't do, but meshProjectCurve() of the
 // model definition library draws such chains, and MeshIntersect finds their pieces.
 //
+// A hole within one triangle, such as a hanger's in a plain card, needs its vertex in the middle
+// here too: a MeshModifyRep puts it there, and then the curve is drawn.
+//
 // Curves are first made longer up to the edge of the triangle in which they end, then cut back to
 // where they meet others. They pass the seams of pictures, where vertices are doubled, like any
 // edge. So that seams don't part the pieces either, ask meshComponents() for those of

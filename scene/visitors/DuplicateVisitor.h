@@ -19,9 +19,9 @@ class DuplicateVisitor : public NodeVisitor {
     kDuplicateVisibility = 0x2,
     kDuplicateDeleted = 0x4,
     kDuplicatePreload = 0x8,
-    kDuplicateShareGeometry = 0x10,
-    kDuplicateHierarchy = 0x20,  // without it duplicate groups stay empty
-    kDuplicateRename = 0x40,     // a new id, and the original's label
+    kDuplicateShareGeometry = 0x10,  // without it duplicate meshes are empty
+    kDuplicateHierarchy = 0x20,      // without it duplicate groups stay empty
+    kDuplicateRename = 0x40,         // a new id, and the original's label
     kDuplicatePendingLevel = 0x80,
     kDuplicateObjectProperties = 0x100,  // with kDuplicateAppearance also the associations
     kDuplicateAppearance = 0x200,        // shares materials and lights, but no shadows

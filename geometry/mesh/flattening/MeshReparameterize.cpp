@@ -95,6 +95,21 @@ double heightOf(const shapedTriangle& triangle) {
   return cross(q - p, r - p).length() / side2;
 }
 
+// Whether the surface has shrunk to a point, and only slivers reach from there to the fixed vertex.
+// Of a tube that becomes a ring at least the rim keeps its size.
+bool isShrunk(const CompactMesh& mesh, const kr::vector<Point>& surface,
+              const kr::vector<Point2>& flat) {
+  constexpr double kSliver = 1e-3, kAreaLeft = 1e-5;
+  double area = 0, areaLeft = 0;
+  for (const MeshTriangle& v : std::span(mesh.getTriangles(), mesh.getNumTriangles())) {
+    const auto [a, b, c] = v.vertices;
+    if (!(heightOf({v, {surface[a], surface[b], surface[c]}, 1}) > kSliver)) continue;
+    area += cross(surface[b] - surface[a], surface[c] - surface[a]).length();
+    areaLeft += std::abs(cross(flat[b] - flat[a], flat[c] - flat[a]));
+  }
+  return areaLeft < kAreaLeft * area;
+}
+
 // Whether two triangles pass their edge the same way. Where more of them meet, nothing is said.
 bool isAnyTurned(const CompactMesh& mesh, const MeshAdjTris& adjacency) {
   for (int t = 0; t < mesh.getNumTriangles(); ++t) {
@@ -622,7 +637,7 @@ int reparameterizeMesh::solve(kr::vector<Point2>& solution, const int (&fixed)[2
     solution.append(f < 0 ? Point2(p.x, p.y) : Point2(solver.x()[f], solver.x()[f + 1]));
     if (!std::isfinite(solution.back().x) || !std::isfinite(solution.back().y)) return 1;
   }
-  return 0;
+  return isShrunk(m_copy, plane, solution) ? 1 : 0;
 }
 
 void reparameterizeMesh::applyUvsToMesh(const kr::vector<Point2>& solution, const Remap& remap) {

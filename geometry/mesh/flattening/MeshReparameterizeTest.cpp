@@ -348,6 +348,32 @@ TEST(MeshReparameterize, SliversDoNotStopIt) {
   }
 }
 
+// A rim of a real part, with slivers as thin as rounding, beside which the rest shrank to a point.
+TEST(MeshReparameterize, SliversDoNotShrinkTheRest) {
+  const MeshVertex points[] = {
+      {-63.0449181f, -121.011681f, -43.2566376f}, {-53.7734871f, -121.011681f, -42.251358f},
+      {-53.7827187f, -120.813293f, -42.2092819f}, {-45.2714157f, -121.010956f, -39.4462967f},
+      {-45.1620979f, -120.859467f, -39.3466644f}, {-45.0041962f, -120.670151f, -39.2612267f},
+      {-53.788662f, -120.622925f, -42.2073135f},  {-45.0583954f, -120.732819f, -39.2860909f},
+      {-44.9621162f, -120.623817f, -39.2446404f}, {-44.9621124f, -120.623817f, -39.2446404f},
+      {-44.9621124f, -120.62381f, -39.2446404f},  {-44.9761162f, -120.638557f, -39.2499466f},
+      {-44.9621162f, -120.623817f, -39.2446404f}, {-44.9621658f, -120.623886f, -39.2446556f},
+      {-44.9621124f, -120.623222f, -39.2446899f}, {-44.9659233f, -120.627693f, -39.246067f},
+      {-44.9623413f, -120.624069f, -39.2447243f}, {-44.9630737f, -120.624794f, -39.2449951f},
+      {-63.0449181f, -120.813293f, -43.213562f}};
+  const MeshTriangle triangles[] = {
+      {0, 1, 2},    {1, 3, 2},    {3, 4, 2},    {5, 6, 7},    {7, 6, 4},    {6, 2, 4},
+      {8, 9, 10},   {6, 5, 11},   {12, 10, 13}, {14, 11, 15}, {13, 10, 14}, {14, 16, 13},
+      {17, 16, 14}, {17, 14, 15}, {6, 11, 14},  {18, 2, 6},   {0, 2, 18}};
+  CompactMesh mesh(19, points, nullptr, nullptr, nullptr);
+  mesh.copyTriangles(17, triangles);
+  ASSERT_TRUE(reparameterizeMesh(mesh).flatten());
+  const MeshUV* uvs = mesh.getUVs();
+  const double length = std::hypot(uvs[1].u - uvs[0].u, uvs[1].v - uvs[0].v);
+  const double width = std::hypot(uvs[18].u - uvs[0].u, uvs[18].v - uvs[0].v);
+  EXPECT_NEAR(length / width, 45.94, 0.5);
+}
+
 TEST(MeshReparameterize, RefusesWhatItCannotFlatten) {
   CompactMesh empty, degenerate = test::makeSheet(3), cancelled = test::makeSheet(3);
   degenerate.getTriangles()[2][0] = degenerate.getTriangles()[2][1];

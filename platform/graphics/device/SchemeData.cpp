@@ -46,7 +46,9 @@ bool SchemeData::Changed(const GraphicScheme& scheme) {
     if (auto* light = dynamic_cast<LightInstance*>(scheme.Instance(i))) {
       // Each shadow takes a texture, of which drivers have few, so further lamps throw none.
       const bool throwsShadow = light->Shadower() && i < SchemeShape::kLights;
-      if (i < SchemeShape::kManyLights && light->ShaderFragment())
+      if (i >= SchemeShape::kManyLights)
+        Objects::reportErrorOnce(u"Of the lights on an object only the first 256 are drawn");
+      else if (light->ShaderFragment())
         sLights.push_back({light, i, light->ShaderFragment(),
                            throwsShadow ? light->Shadower()->ShaderFragment() : nullptr});
     } else if (auto* ibl = dynamic_cast<IBLInstance*>(scheme.Instance(i))) {

@@ -1,6 +1,7 @@
 // From a model file to scene nodes: the model's surfaces, with those of the files that it names,
 // are tessellated twice, and each of its leaves becomes a part with these two levels of detail, or
 // several if its faces differ in their looks.
+#include <array>
 #include <map>
 
 #include "Components/NacreneExt/NacreneAssetInstance.h"
@@ -27,21 +28,32 @@ using namespace krModelDefn;
 
 constexpr double kCentimetre = 0.01;  // in metres
 
-// The material's asset if it has one, else its colour.
-Material materialOf(const scene_node& node) {
+// What a material is made from: its asset if it has one, else its colour.
+struct Look {
+  NacreneExt::NacreneAssetInstance* asset = nullptr;
+  std::array<float, 4> color{0.6f, 0.6f, 0.62f};
+  auto operator<=>(const Look&) const = default;
+};
+
+Look lookOf(const scene_node& node) {
   const layered_shader* shader = node.getLayeredShader(true);
   if (const surface_material* first = shader ? shader->getFirstShader() : nullptr)
     if (auto* asset = dynamic_cast<NacreneExt::NacreneAssetInstance*>(first->getAsset().get()))
-      return new krScene::NacreneParameterGroup(asset->getAssetInstance()->copy());
-  float color[4] = {0.6f, 0.6f, 0.62f};
-  extract_surfaceRenderInfo(&node, true).getColour(color);
-  return makePlainMaterial(color[0], color[1], color[2]);
+      return {asset};
+  Look look;
+  extract_surfaceRenderInfo(&node, true).getColour(look.color.data());
+  return look;
 }
 
-Material materialOf(const surface_side_style& ofFace) {
+Look lookOf(const surface_side_style& ofFace) {
   scene_null face;
   face.setSurfaceStyle(true, &ofFace);
-  return materialOf(face);
+  return lookOf(face);
+}
+
+Material materialOf(const Look& look) {
+  if (look.asset) return new krScene::NacreneParameterGroup(look.asset->getAssetInstance()->copy());
+  return makePlainMaterial(look.color[0], look.color[1], look.color[2]);
 }
 
 // Materials have real sizes: their pictures are laid by texture coordinates in centimetres. Those
@@ -82,17 +94,18 @@ class PartCollector : public traverse_mesh_data {
   // The levels of one leaf come in a row, the coarsest first. Its faces make a part for each look.
   void processMeshData(entity_spline_fit*, mesh_data* data, int level, int) override {
     if (level == 0) m_parts.clear();
-    std::map<const surface_side_style*, Meshes> looks;
+    const Look ofLeaf = lookOf(*getSurfaceLooks(true));
+    std::map<Look, Meshes> looks;
     for (int i = 0; data && i < data->getNumMesh(); ++i) {
       const auto mesh = data->getMesh(i)->getMesh();
       layByLength(*mesh, std::abs(getTransform().getAverageScale()));
-      looks[findFaceStyle(i)].append(mesh);
+      const surface_side_style* const style = findFaceStyle(i);
+      looks[style ? lookOf(*style) : ofLeaf].append(mesh);
     }
-    for (const auto& [style, meshes] : looks) {
-      Reference<krScene::LodGroup>& part = m_parts[style];
+    for (const auto& [look, meshes] : looks) {
+      Reference<krScene::LodGroup>& part = m_parts[look];
       if (!part)
-        part = addPart(*product, nearestName(), getTransform().getMatrix(),
-                       style ? materialOf(*style) : materialOf(*getSurfaceLooks(true)));
+        part = addPart(*product, nearestName(), getTransform().getMatrix(), materialOf(look));
       part->insertChild(makeMeshNode(meshes));
     }
   }
@@ -115,7 +128,7 @@ class PartCollector : public traverse_mesh_data {
     return shell && i < shell->numFaceStyles(true) ? shell->getFaceStyle(i, true) : nullptr;
   }
 
-  std::map<const surface_side_style*, Reference<krScene::LodGroup>> m_parts;  // of the leaf
+  std::map<Look, Reference<krScene::LodGroup>> m_parts;  // of the leaf
 };
 
 // A file of 3 kB may show a part 10^12 times. So they are counted before each gets its nodes.

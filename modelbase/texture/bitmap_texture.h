@@ -6,8 +6,8 @@
 #include "modelbase/tpf/unloadable_entity.h"
 
 // Pictures that belong to one entity of a model, such as its baked occlusion. Viewers don't look
-// for them: after reading, the host writes that into a file again, which the part's LodGroup names
-// in its draw property "occlusionTexture", and gives the group the texture transforms of the bake.
+// for them: the host writes that into a file again, names it in the LodGroup's draw property
+// "occlusionTexture", with "occlusionSource" = "texture", and sets the bake's texture transforms.
 namespace krModelDefn {
 
 // A list of images. Changes of the list are announced; changes of pixels can't be, so set the

@@ -115,7 +115,7 @@ TEST_F(MeshOffsetTest, HollowsASphere) {
   EXPECT_NEAR(volume(*shell), 7 / 8.0 * volume(m_mesh), 0.01);
 }
 
-// As rough scans have them. The sides of a tip that is thinner than the distance meet far beyond it.
+// As rough scans have them. The copies of their sides meet far inside.
 TEST_F(MeshOffsetTest, BelowThinTipsTheCopyStaysBesideTheSurface) {
   for (int height = 1; height <= 12; ++height) {
     m_mesh = test::makeSphere(4);

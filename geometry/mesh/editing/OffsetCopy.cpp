@@ -206,7 +206,9 @@ class CopyBuilder {
       if (staysInWall && !isFilm) continue;  // it would stand there like a fin
       const double change = changeBy(e);
       if (change > most && (!isFilm || staysInWall || staysOnRim)) continue;
-      steps.append({staysInWall, isFilm ? e.vector().length() : change, e});
+      constexpr double kTie = 1e-4;  // where several change nothing, the others leave needles
+      const double length = e.vector().length();
+      steps.append({staysInWall, isFilm ? length : change + kTie * length, e});
     }
     std::sort(steps.begin(), steps.end());
     for (const Step& step : steps) {
@@ -279,18 +281,23 @@ class CopyBuilder {
     for (TopoMeshEdgeVertexIterator it(from); it.valid(); it.next()) {
       const TopoMeshVertex b = it.edge().secondVertex(), c = it.edge().prev().firstVertex();
       gone += areaOf(start, b.point(), c.point()).length();
+      if (b != to && c != to) gone -= areaOf(end, b.point(), c.point()).length();
+    }
+    const double mostFolded = kMostFolded * gone + leastFold();
+    if (mostFolded <= 0) return false;
+    for (TopoMeshEdgeVertexIterator it(from); it.valid(); it.next()) {
+      const TopoMeshVertex b = it.edge().secondVertex(), c = it.edge().prev().firstVertex();
       if (b == to || c == to) continue;
       const Vector area = areaOf(end, b.point(), c.point());
       const Point middle = middleOf(end, b.point(), c.point());
       const OffsetSurface::Foot foot = m_surface.footOf(middle);
       if (foot.gap > kFarthest) return false;
-      gone -= area.length();
       if (!foot.isInside || !m_surface.footOf(combine(end, b.point())).isInside)
         outside += area.length();
       if (foot.isInside && foot.gap > kLeastHollow) folded += turnedArea(area, middle, foot);
+      if (folded >= mostFolded) return false;
     }
-    return folded < kMostFolded * gone + leastFold() &&
-           (outside == 0 || outside < areaOutside(from) + leastFold());
+    return outside == 0 || outside < areaOutside(from) + leastFold();
   }
 
   // Of the triangles around a copy, by the middles of each and of its first side.

@@ -45,6 +45,7 @@ bool sample_and_fit_spline_curve_to_points(const curve_evaluator& source,
 // Through the first and last point and within the tolerance of the others, which have rising
 // parameters; of the tangents only the first and last are read. False for lists that don't fit,
 // and, with the last attempt as result, if the tolerance is not held with as many spans as points.
+// Without tangents turn fitDerivatives off; a closed curve then has a slight corner at its ends.
 bool fit_spline_curve_to_points(krNQ::nqCompactSpline& result,
                                 const kr::vector<krLinear::Point>& points,
                                 const kr::vector<double>& parameters,

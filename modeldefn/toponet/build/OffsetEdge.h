@@ -7,7 +7,8 @@
 // A strip beside an edge. Its far side lies at the distance along tangent x normal, where the
 // tangent is that of the edge's curve, even when the edge runs against it. An edge with corners is
 // given as an edge for each smooth stretch; beside a smooth closed one the strip is a ring, whose
-// sides are one edge. Neither class may outlive the topology and the tolerances.
+// sides are one edge. Where the edge bends more sharply than the distance allows, the strip folds
+// and its far side crosses itself. Neither class may outlive the topology and the tolerances.
 namespace krModeling::CNetTopo {
 
 // Recomputes such a strip. Copies share their edges and face.

@@ -33,13 +33,17 @@ SurfaceArrays blank(int dim, int nsu, int nsv, int degu, int degv, int rat) {
   return b;
 }
 
-// Two curves of space with common knots on the first one's interval.
+// Two curves of space with common knots on the first one's interval. Knots that all but agree are
+// made one: across the slivers between them curvature would be mere noise, at which intersections
+// with an offset of the surface give up. The second curve moves by less than this share of its
+// length.
 bool compatible(const nq_spline* a, const nq_spline* b, SplineArrays& A, SplineArrays& B) {
   if (!a || !b || !a->first || !b->first || a->dim != b->dim) return false;
   A = nqi::load(a);
   B = nqi::load(b);
   if (!(A.start() < A.end()) || !(B.start() < B.end())) return false;
-  nqi::makeCompatible(A, B);
+  constexpr double kSameKnot = 2e-7;  // of the interval
+  nqi::makeCompatible(A, B, std::max(NQ_tol_knot, kSameKnot * (A.end() - A.start())));
   return true;
 }
 

@@ -31,6 +31,25 @@ TEST(SurfaceBuilding, SumAndRuling) {
   }
 }
 
+// As those of two outlines that were traced at the same points.
+TEST(SurfaceBuilding, RulingHasNoSliversBetweenKnotsThatAllButAgree) {
+  Spline a = spline({3, 9, 1, 1, 0}), b(nq_bs_copy(a));
+  nq_translate(b, Z);
+  double d[2];
+  nq_domain(b, d);
+  for (nq_cnd* node = b->first->next; node != b->end; node = node->next)
+    if (node->kn != node->prev->kn) *node->kn += 1e-7 * (d[1] - d[0]);
+  const Surface ruled(nq_srf_rule(a, b, 0, 1, 1));
+  EXPECT_EQ(nq_n_spu_in_srf(ruled), nq_n_sp_in_bs(a));
+  for (int i = 0; i <= 100; ++i) {
+    const double t = std::lerp(d[0], d[1], i / 100.0);
+    double P[3], Q[3];
+    nq_eval1_0(t, b, P);
+    nq_eval2_0(t, 1, ruled, Q);
+    EXPECT_LT(nq_v_dist(P, Q, 3), 2e-7 * nq_len_bs(b, 0, nullptr));
+  }
+}
+
 // Distance, curvatures and outward normals over the whole surface, seams and poles included.
 TEST(SurfaceBuilding, SpheresAndTori) {
   const double C[3] = {1, 2, 3}, axis[3] = {1, 1, 1}, R = 5, r = 2;

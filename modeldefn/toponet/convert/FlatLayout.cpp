@@ -81,12 +81,17 @@ void FlatLayout::unrollBand(int dir, double overshoot) {
     return;
   moveBehind(loops[0], dir, start + size, size, overshoot);
   const double middle = extentOf(loops[0], dir).min - size / 2;
-  double end = start;
+  krLinear::Range1d extent;
   for (ParamCurves& curves : loops) {
     if (&curves != &loops[0]) moveBehind(curves, dir, middle, size, overshoot);
-    end = std::max(end, extentOf(curves, dir).max);
+    extent.unite(extentOf(curves, dir));
   }
-  surface = repeated(surface, dir, int(std::ceil((end - start) / size - overshoot)));
+  krLinear::Vector unused;  // whole periods before all of them
+  unused[dir] = size * std::floor((extent.min - start) / size + overshoot);
+  for (ParamCurves& curves : loops)
+    for (SplineRef& uv : curves) uv = translatedCopy(uv, -unused);
+  surface =
+      repeated(surface, dir, int(std::ceil((extent.max - unused[dir] - start) / size - overshoot)));
 }
 
 void FlatLayout::unroll(int dir, double overshoot) {

@@ -11,7 +11,8 @@ namespace krModeling::CNetTopo {
 
 SurfaceRef transformedSurface(Face face, const krLinear::AffineMatrix& matrix);  // a copy, or null
 
-// Leaves the orientation alone.
+// Leaves the orientation alone. For a new face call Topology::setSurface() and then
+// recomputeParamCurves(), which finds it.
 bool setSurfaceAndPullBack(Topology& topology, const Tolerances& tolerances, Face face,
                            SurfaceRef surface, ModType type);
 // On the surface that the face has. The first loop tells the orientation.

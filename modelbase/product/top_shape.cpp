@@ -6,6 +6,7 @@
 #include "modelbase/entity/traversal.h"
 #include "modelbase/model/model.h"
 #include "modelbase/product/mapped_item.h"
+#include "modelbase/product/product_origin.h"
 #include "modelbase/product/product_shape.h"
 
 namespace krModelDefn {
@@ -99,6 +100,18 @@ void takeUnitOfParts(const shape_representation& top) {
 
 }  // namespace
 
+kr::Reference<shape_definition_representation> special_top_above(
+    model& owner, const shape_definition_representation& part) {
+  const bool isNew = owner.product.getSpecialTopProduct() < 0;
+  const int position = owner.product.createSpecialTopProduct();
+  const kr::Reference top = owner.product.getProductShape(position)->getShape();
+  const product_origin* const origin = part.getProductDefinition()->getProductOrigin();
+  if (isNew && origin)
+    top->getProductDefinition()->getProductOrigin()->setCoordinateSystem(
+        origin->getCoordinateSystem());
+  return top;
+}
+
 kr::Reference<shape_representation_relationship_with_transform> relate_loose_product(
     shape_representation& part, shape_representation& top) {
   krString::IString relatedName;
@@ -132,8 +145,7 @@ kr::Reference<shape_definition_representation> find_top_shape_definition_represe
   find_top_shape_definition_representations(owner, tops);
   if (tops.isEmpty()) return nullptr;
   if (tops.size() > 1) {
-    const int index = owner->product.createSpecialTopProduct();
-    const kr::Reference special = owner->product.getProductShape(index)->getShape();
+    const kr::Reference special = special_top_above(*owner, *tops.front());
     for (const auto& top : tops)
       if (top != special)
         relate_loose_product(*top->getRepresentation(), *special->getRepresentation());

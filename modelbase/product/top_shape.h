@@ -20,6 +20,10 @@ void find_top_shape_definition_representations(
 kr::Reference<shape_definition_representation> find_top_shape_definition_representation(
     model* owner);
 
+// The model's special top product. A new one stands upright as the part does.
+kr::Reference<shape_definition_representation> special_top_above(
+    model& owner, const shape_definition_representation& part);
+
 // Puts a part under the special top product only for want of another place. It leaves this when it
 // joins an assembly, or is no product of the model any more.
 kr::Reference<shape_representation_relationship_with_transform> relate_loose_product(

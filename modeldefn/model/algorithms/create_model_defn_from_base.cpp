@@ -571,11 +571,10 @@ void create_model_defn_from_base::assembleTops() {
       !first.hidden)
     return;
 
-  model_product& products = m_model->product;
-  shape_representation* const top =
-      products.getProductShape(products.createSpecialTopProduct())->getShape()->getRepresentation();
-  tableOf(*top).setLengthUnit(tableOf(*first.shape).getLengthUnit());
-  placeTopParts(tops, *top);
+  shape_representation& top =
+      *special_top_above(*m_model, *first.shape->getShapeDefinitionRepr())->getRepresentation();
+  tableOf(top).setLengthUnit(tableOf(*first.shape).getLengthUnit());
+  placeTopParts(tops, top);
 }
 
 // A part that is shown in its own place and nowhere else is a loose one, which leaves the top when

@@ -295,6 +295,25 @@ TEST(DefinitionRoundTrip, AProductKeepsWhatItSaysOfItself) {
   }
 }
 
+// So does the product that is made above it.
+TEST(DefinitionRoundTrip, AMovedPartStandsUprightAsBefore) {
+  TestScene scene;
+  const kr::Reference<product_origin> origin = new product_origin_system(new identifier("test"));
+  origin->setCoordinateSystem(product_origin::kYUp);
+  const kr::Reference part = new shape_definition_representation(
+      new product_definition(origin, nullptr), TestDefinition::newShape());
+  scene.setRoot(
+      scene.moved({1, 0, 0}, scene->newNodePart(part.get(), scene.point(), 0.001, nullptr)));
+  const auto made = create_model_defn_from_base("test", scene.owner.get(), scene.graph()).perform();
+  ASSERT_EQ(made->product.getNumProducts(), 2);
+  for (const int i : {0, 1})
+    EXPECT_EQ(made->product.getProductShape(i)
+                  ->getProductDefinition()
+                  ->getProductOrigin()
+                  ->getCoordinateSystem(),
+              product_origin::kYUp);
+}
+
 TEST(DefinitionRoundTrip, SidesPicturesAndLightsComeBack) {
   TestDefinition d;
   const kr::Reference sheet = new hierarchical_surface(hillyPatch(), true);

@@ -108,7 +108,8 @@ model* external_shape::associateNewModel(model* external) {
   model* const before = m_model.get();
   if (!external) return before;
   const kr::Reference<model> hold = external;
-  if (fileInPackage()) hold->file.setFilename(path());
+  // The names in a model from another file start there.
+  if (fileInPackage() && !hold->file.isFilenameSet()) hold->file.setFilename(path());
   replaceModel(hold);
   const tpf_original_file file = getFile();
   hold->savedStates.note(file.sourcePath(), {file.owner.file.getVersion(file.name)});

@@ -317,6 +317,24 @@ TEST(external_shape, OneModelInThePlaceOfTwoPartsShowsTheSameInBoth) {
   }
 }
 
+TEST(external_shape, AModelThatIsPutIntoAPackageBringsItsPictures) {
+  const krOS::TestFolder folder;
+  krOS::writeFile(folder.path(u"oak.png"), "GIF8 oak");
+  const kr::Reference<model> wheel = new model, top = modelShowing({u"wheel.tpf"});
+  addTexturedMaterial(*wheel, u"oak.png");
+  top->file.setFilename(folder.path(u"top.tpf"));
+  const IString package = folder.path(u"package");
+  ASSERT_TRUE(save(*wheel, folder.path(u"wheel.tpf")) && save(*top, package, kPackage));
+  top->sceneGraph.getExternalShapes()[0]->associateNewModel(wheel.get());
+  ASSERT_TRUE(save(*top, package, kPackage));
+  const kr::Reference<model> read = readModel(package);
+  const kr::Reference<external_shape> shape = read->sceneGraph.getExternalShapes()[0];
+  ASSERT_TRUE(shape->loadExternalModel());
+  forEachFileChannel(*shape->getModel(), [&](auto& channel) {
+    EXPECT_EQ(pictureOf(*shape->getModel(), channel), "GIF8 oak");
+  });
+}
+
 TEST(external_shape, APartThatIsShownByItsNameAndByALinkIsOne) {
   for (const int edited : {0, 1}) {
     const krOS::TestFolder folder;

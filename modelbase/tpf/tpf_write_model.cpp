@@ -205,12 +205,15 @@ IString tpf_write_model::earlierPlace(int number) const {
 // unpacked may lie beside an autosave, whose folder won't stay. Beside a device or a pipe there is
 // no place for either.
 bool tpf_write_model::goesAlong(const tpf_original_file& file, bool requested) const {
-  if (requested) return true;
-  if (!file.owner.file.getPackageEntry(file.name)) {
+  const bool isPacked = file.owner.file.getPackageEntry(file.name);
+  const bool isPlaceBeside = m_strategy == kPackage || !m_isStream;
+  const bool staysWhereItLies = m_strategy == kInPlace && !isPacked;
+  if (requested && (isPlaceBeside || staysWhereItLies)) return true;
+  if (!isPacked) {
     const IString folder = Filename(absolutePath(file.name)).dirname().getPath();
     return isUnpacked(file) && !isSameFile(folder, m_locator->getBaseFolder());
   }
-  if (m_strategy == kPackage || !m_isStream) return true;
+  if (isPlaceBeside) return true;
   m_output.error(
       "Warning: the file was left in its package, where the saved model will not find it: %S\n",
       file.name);

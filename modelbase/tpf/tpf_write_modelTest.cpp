@@ -150,16 +150,17 @@ TEST(tpf_write_model, WrittenToADeviceTheModelKeepsItsFiles) {
     EXPECT_EQ(describe(*m), expected);
   }
   ASSERT_TRUE(save(*m, source.path(u"car.zip"), kPackage));
-  EXPECT_TRUE(save(*m, u"/dev/null"));  // and puts nothing beside it
-  EXPECT_FALSE(krOS::doesFileExist(IString(u"/dev/wood.png")));
-  EXPECT_EQ(describe(*m), expected);
-
-  ASSERT_TRUE(save(*m, source.path(u"unpacked.tpf")));
-  tpf_write_model writer(m.get(), u"/dev/null");
-  writer.setSaveExternalModels(true);
-  EXPECT_TRUE(writer.perform());
-  EXPECT_FALSE(krOS::doesFileExist(IString(u"/dev/wheel.tpf")));
-  EXPECT_EQ(describe(*m), expected);
+  for (const bool isUnpacked : {false, true}) {
+    ASSERT_TRUE(!isUnpacked || save(*m, source.path(u"unpacked.tpf")));
+    for (const bool withParts : {false, true}) {
+      tpf_write_model writer(m.get(), u"/dev/null");
+      writer.setSaveExternalModels(withParts);
+      EXPECT_TRUE(writer.perform());  // and puts nothing beside it
+      for (const char16_t* const name : {u"/dev/wood.png", u"/dev/wheel.tpf"})
+        EXPECT_FALSE(krOS::doesFileExist(IString(name)));
+      EXPECT_EQ(describe(*m), expected);
+    }
+  }
 }
 
 TEST(tpf_write_modelDeathTest, KilledSavingLeavesTheOldFilesWhole) {

@@ -85,11 +85,6 @@ vec3 along(vec3 p, vec2 uv, vec2 axis) {
   vec3 d = axis.x * (px * uy.y - py * ux.y) + axis.y * (py * ux.x - px * uy.x);
   return unit(d * sign(ux.x * uy.y - ux.y * uy.x));
 }
-// Far from the origin, software drivers put the place inside the triangle pixels away.
-vec3 withinPixel(vec3 inside, vec3 middle) {
-  vec3 reach = 0.5 * (abs(dFdx(middle)) + abs(dFdy(middle)));
-  return clamp(inside, middle - reach, middle + reach);
-}
 vec3 alongU(vec3 p, vec2 uv) { return along(p, uv, vec2(1.0, 0.0)); }
 vec3 alongV(vec3 p, vec2 uv) { return along(p, uv, vec2(0.0, 1.0)); }
 )";

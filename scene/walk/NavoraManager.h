@@ -12,6 +12,9 @@ namespace krScene {
 // Keeps a viewer to where a person could walk. The host adds the nodes to walk on and against,
 // creates the navigation mesh, enables it and gives its navigator a NavoraNavigationConstraint.
 // A metre is 100 units of the scene, and z is up. One thread at a time, navigation steps included.
+//
+// The walker takes steps of up to 0.4 m, low rails too, and slopes of up to 46 degrees. What lies
+// more than 8 km from the origin is left out, so bring scenes in national coordinates near it.
 class NavoraManager : public krSupport::Singleton<NavoraManager> {
  public:
   using IString = krString::IString;

@@ -6,7 +6,8 @@
 // poles. The result tells whether the topology has faces afterwards, older ones included.
 namespace krModeling::CNetTopo {
 
-// The two sides of a seam share their edge, but not their corners.
+// The two sides of a seam share their edge, but not their corners. So walls that are built on the
+// face, as by OffsetFace, stay open there: give a closed one as a shell of one face.
 bool convertFromNQ(krNQ::NQSharedHandle<nq_face> face, Topology& topology);
 
 // Twins share their corners. The faces get the normals that the shell has at the call; the shell

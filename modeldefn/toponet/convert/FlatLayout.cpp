@@ -45,6 +45,15 @@ krLinear::Range1d extentOf(const ParamCurves& curves, int dir) {
   return extent;
 }
 
+// Spares most faces the samples: curves never leave the box of their control points.
+bool areBoxesWithin(const krLinear::Range1d& range, const ParamCurves& curves, int dir) {
+  return std::ranges::all_of(curves, [&](const SplineRef& uv) {
+    krLinear::Point low, high;
+    if (uv) uv->getBoundingBox(&low.x, &high.x);
+    return !uv || (low[dir] >= range.min && high[dir] <= range.max);
+  });
+}
+
 // By whole periods, so that they begin in the one from `start` on.
 void moveBehind(ParamCurves& curves, int dir, double start, double period, double overshoot) {
   krLinear::Vector shift;
@@ -71,10 +80,11 @@ FlatLayout::FlatLayout(Face face)
 void FlatLayout::unrollBand(int dir, double overshoot) {
   const krLinear::Range2d domain = domainOf(*surface);
   const double start = domain.min[dir], size = period[dir];
+  const krLinear::Range1d round(start - overshoot * size, domain.max[dir] + overshoot * size);
   const auto fits = [&](const ParamCurves& curves) {
+    if (areBoxesWithin(round, curves, dir)) return true;
     const krLinear::Range1d extent = extentOf(curves, dir);
-    return extent.isUnbounded() || (extent.min >= start - overshoot * size &&
-                                    extent.max <= domain.max[dir] + overshoot * size);
+    return extent.isUnbounded() || (extent.min >= round.min && extent.max <= round.max);
   };
   if (std::ranges::all_of(loops, fits)) return;
   if (const auto s = kernelSurface(surface); !(dir ? nq_q_srf_clsd_v(s) : nq_q_srf_clsd_u(s)))
@@ -96,6 +106,8 @@ void FlatLayout::unrollBand(int dir, double overshoot) {
 
 void FlatLayout::unroll(int dir, double overshoot) {
   const double start = domainOf(*surface).min[dir], period = domainOf(*surface).size()[dir];
+  if (areBoxesWithin({start - overshoot * period, start + (1 + overshoot) * period}, loops[0], dir))
+    return;
   const krLinear::Range1d extent = extentOf(loops[0], dir);
   const double first = std::floor((extent.min - start) / period + overshoot);
   const double end = std::ceil((extent.max - start) / period - overshoot);

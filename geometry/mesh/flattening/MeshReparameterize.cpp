@@ -96,18 +96,21 @@ double heightOf(const shapedTriangle& triangle) {
 }
 
 // Whether the surface has shrunk to a point, and only slivers reach from there to the fixed vertex.
-// Of a tube that becomes a ring at least the rim keeps its size.
+// Of a tube that becomes a ring at least the rim keeps its size. A ball with a pinhole also becomes
+// small, as it comes to lie within that, but fills it.
 bool isShrunk(const CompactMesh& mesh, const kr::vector<Point>& surface,
               const kr::vector<Point2>& flat) {
   constexpr double kSliver = 1e-3, kAreaLeft = 1e-5;
   double area = 0, areaLeft = 0;
+  krLinear::Range2d reach;
   for (const MeshTriangle& v : std::span(mesh.getTriangles(), mesh.getNumTriangles())) {
     const auto [a, b, c] = v.vertices;
+    for (const int corner : v.vertices) reach.include(flat[corner]);
     if (!(heightOf({v, {surface[a], surface[b], surface[c]}, 1}) > kSliver)) continue;
     area += cross(surface[b] - surface[a], surface[c] - surface[a]).length();
     areaLeft += std::abs(cross(flat[b] - flat[a], flat[c] - flat[a]));
   }
-  return areaLeft < kAreaLeft * area;
+  return areaLeft < kAreaLeft * std::min(area, distance2(reach.min, reach.max));
 }
 
 // Whether two triangles pass their edge the same way. Where more of them meet, nothing is said.

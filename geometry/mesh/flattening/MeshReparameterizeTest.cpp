@@ -301,8 +301,6 @@ TEST(MeshReparameterize, LivesWithTrianglesWithoutArea) {
   EXPECT_TRUE(reparameterizeMesh(mesh).flatten());
 }
 
-// An octahedron with three more vertices somewhere on the edge from 0 to 1, where slivers lie
-// between the triangles of both sides.
 // A dome as modellers write it for a picture: the last meridian is the first again, and the pole
 // has a vertex on each.
 TEST(MeshReparameterize, APoleMayHaveSeveralVertices) {
@@ -331,6 +329,8 @@ TEST(MeshReparameterize, APoleMayHaveSeveralVertices) {
   }
 }
 
+// An octahedron with three more vertices somewhere on the edge from 0 to 1, where slivers lie
+// between the triangles of both sides.
 TEST(MeshReparameterize, SliversDoNotStopIt) {
   const MeshTriangle triangles[] = {{0, 6, 4}, {6, 7, 4}, {7, 8, 4}, {8, 1, 4}, {1, 2, 4},
                                     {2, 3, 4}, {3, 0, 4}, {1, 0, 5}, {2, 1, 5}, {3, 2, 5},
@@ -346,6 +346,23 @@ TEST(MeshReparameterize, SliversDoNotStopIt) {
     mesh.copyTriangles(14, triangles);
     EXPECT_TRUE(reparameterizeMesh(mesh).flatten()) << places[0] << places[1] << places[2];
   }
+}
+
+// It becomes a disk as small as the hole.
+TEST(MeshReparameterize, ABallMayHaveOnlyAPinhole) {
+  constexpr int kSide = 25;
+  constexpr double kHole = 1e-3;
+  CompactMesh ball = test::makeSheet(kSide);
+  for (int v = 0; v < ball.getNumVertices(); ++v) {
+    const double a = v % kSide % (kSide - 1) * 2 * M_PI / (kSide - 1),
+                 b = kHole * std::pow(M_PI / kHole, double(v / kSide) / (kSide - 1)),
+                 radius = v / kSide == kSide - 1 ? 0 : std::sin(b);
+    ball.getVertices()[v].set(radius * std::cos(a), radius * std::sin(a), std::cos(b));
+  }
+  ASSERT_TRUE(reparameterizeMesh(ball).flatten());
+  const MeshUV pole = ball.getUVs()[ball.getNumVertices() - 1];
+  const krLinear::Point2 middle = ball.getUVRange().mid();
+  EXPECT_LT(std::hypot(pole.u - middle.x, pole.v - middle.y), 0.05);
 }
 
 // A rim of a real part, with slivers as thin as rounding, beside which the rest shrank to a point.

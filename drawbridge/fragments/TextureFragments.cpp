@@ -23,19 +23,20 @@ void addSampling(Catalogue& catalogue) {
        float longitude = atan2(-texCoord.y, texCoord.x) / (2.0 * pi);
        return tex2D(samp, float2(longitude + 0.25, latitude));
      })", {}, kCgTarget},
+    // Rounding may lead the coordinates of a whole flat face that lies at an edge just beyond it.
     {kTextureClamp, R"(float4 krTextureClamp(float4 sampleColor, float4 color, float texCoordTest) {
-       return texCoordTest < 0.0 || texCoordTest > 1.0 ? color : sampleColor;
+       return texCoordTest < -1e-5 || texCoordTest > 1.00001 ? color : sampleColor;
      })"},
     {kTextureClampZ,
      R"(float4 krTextureClampZ(float4 sampleColor, float4 color, float texCoordTest) {
-       return abs(texCoordTest) > 1.0 ? color : sampleColor;
+       return abs(texCoordTest) > 1.00001 ? color : sampleColor;
      })"},
     {kTextureDiscard, R"(float4 krTextureDiscard(float4 sampleColor, float texCoordTest) {
-       clip(float2(texCoordTest, 1.0 - texCoordTest));
+       clip(float2(texCoordTest + 1e-5, 1.00001 - texCoordTest));
        return sampleColor;
      })"},
     {kTextureDiscardZ, R"(float4 krTextureDiscardZ(float4 sampleColor, float texCoordTest) {
-       clip(1.0 - abs(texCoordTest));
+       clip(1.00001 - abs(texCoordTest));
        return sampleColor;
      })"},
     {krQVR::kDrawDummy, "float4 krDrawDummy(float3 Pm) { return float4(1.0, 0.0, 0.0, 1.0); }"},

@@ -41,7 +41,7 @@ int wrapped(int i, int size, int wrap) {
 // Up to its edges a picture shows its own colours alone. Rounding may lead coordinates at an edge
 // just beyond it.
 bool isBeyondBorder(float u, int wrap) {
-  constexpr float kRounding = 1e-6f;
+  constexpr float kRounding = 1e-5f;
   return wrap == kBorder && (u < -kRounding || u > 1 + kRounding);
 }
 

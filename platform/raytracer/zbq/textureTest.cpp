@@ -46,7 +46,7 @@ TEST(Texture, PlacesAndWraps) {
       {"over the seam", kRepeat, {0, 0.25f}, {1.5f, 1}},
       {"held at the edge", kEdge, {7, -7}, {3, 1}},
       {"border", kBorder, {7, 0.25f}, {-1, -1}},
-      {"up to the border", kBorder, {0, 1}, {0, 0}},
+      {"up to the border", kBorder, {-5e-6f, 1.000005f}, {0, 0}},  // but for rounding
       {"not a number", kEdge, {kNaN, 0.9f}, {0, 1}},
       {"huge", kRepeat, {3e38f, 0.25f}, {1.5f, 1}},
   };

@@ -108,6 +108,20 @@ TEST_F(MeshOffsetTest, NeedlesThatAreTurnedOverAreThickenedLikeTheRest) {
   }
 }
 
+// Blocks stand on a plate. Where the copy of one's foot has moved, it lies beyond a long triangle.
+TEST_F(MeshOffsetTest, LongTrianglesGoRoundWhatStandsBesideThem) {
+  constexpr MeshVertex kVertices[] = {{18, 1.8f, 9},    {61.5f, 19.2f, 0}, {-3, 0, 9},
+                                      {19.5f, 5.2f, 0}, {17, 4.8f, 0},     {0.5f, 1, 0},
+                                      {0.5f, 0.4f, 0},  {0.5f, 0, 0}};
+  constexpr MeshTriangle kTriangles[] = {{{3, 4, 0}}, {{6, 1, 5}}, {{7, 1, 6}},
+                                         {{4, 1, 7}}, {{3, 1, 4}}, {{6, 2, 7}}};
+  m_mesh = CompactMesh(8, kVertices, nullptr, nullptr, nullptr);
+  m_mesh.copyTriangles(6, kTriangles);
+  const std::unique_ptr<CompactMesh> copy(offset(-0.7).calculate(false));
+  for (const MeshTriangle& corners : std::span(copy->getTriangles(), copy->getNumTriangles()))
+    EXPECT_LT(meshTriNormal(copy->getVerticesRaw(), corners.vertices).z, 0.5);
+}
+
 TEST_F(MeshOffsetTest, HollowsASphere) {
   m_mesh = test::makeSphere(4);
   const std::unique_ptr<CompactMesh> shell(offset(0.5).calculate(true));

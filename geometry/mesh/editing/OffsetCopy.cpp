@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 #include <limits>
 #include <utility>
 
@@ -408,7 +409,8 @@ class CopyBuilder {
   }
 
   // Swaps edges around a copy for shorter ones that are better, and returns whether there were any.
-  // As all get shorter, this comes to an end.
+  // As all get shorter, this comes to an end. The longest is the first, since a copy that left its
+  // triangle has mostly crossed that one.
   template <class IsBetter>
   bool swapAround(TopoMeshVertex copy, const IsBetter& isBetter) {
     kr::vector<TopoMeshEdge> edges;
@@ -416,6 +418,7 @@ class CopyBuilder {
       edges.append(it.edge());
       edges.append(it.edge().next());
     }
+    std::ranges::sort(edges, std::greater(), [](TopoMeshEdge e) { return e.vector().length2(); });
     bool isChanged = false;
     for (const TopoMeshEdge e : edges) {
       if (!e.twin() || isWall(e) || isWall(e.twin())) continue;

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 #include <map>
-#include <set>
+#include <vector>
 
 namespace krModeling::CNetTopo {
 
@@ -56,28 +56,34 @@ bool EdgeChain::create(Loop loop) {
   return loop;
 }
 
+// Goes by the order of the edges, not by that of handles: else the same path would begin elsewhere,
+// and what is built on it would differ a little, each time that a program runs.
 bool EdgeChain::create(const kr::vector<Edge>& edges) {
   clear();
-  std::map<Vertex, std::set<Edge>> unused;
+  std::map<Vertex, std::vector<Edge>> unused;
+  kr::vector<Vertex> vertices;
   for (Edge edge : edges) {
     if (!edge) return false;
-    unused[edge.v1()].insert(edge);
-    unused[edge.v2()].insert(edge);
+    for (Vertex end : {edge.v1(), edge.v2()}) {
+      std::vector<Edge>& at = unused[end];
+      if (at.empty()) vertices.append(end);
+      if (std::ranges::find(at, edge) == at.end()) at.push_back(edge);
+    }
     if (unused[edge.v1()].size() > 2) return false;
   }
-  if (unused.empty()) return false;
+  if (vertices.isEmpty()) return false;
   kr::vector<Vertex> ends;
-  for (const auto& [vertex, at] : unused)
-    if (at.size() == 1) ends.append(vertex);
-  if (ends.size() == 1 && !unused[ends[0]].begin()->periodic()) return false;
+  for (Vertex vertex : vertices)
+    if (unused[vertex].size() == 1) ends.append(vertex);
+  if (ends.size() == 1 && !unused[ends[0]].front().periodic()) return false;
 
-  Vertex at = ends.isEmpty() ? unused.begin()->first : ends.back();
+  Vertex at = ends.isEmpty() ? vertices[0] : ends.back();
   while (!isClosed() && !unused[at].empty()) {
-    const Edge edge = *unused[at].begin();
+    const Edge edge = unused[at].front();
     append(edge, edge.v2() == at);
-    unused[at].erase(edge);
+    std::erase(unused[at], edge);
     at = back().v2();
-    unused[at].erase(edge);
+    std::erase(unused[at], edge);
   }
   if (numEdges() != edges.size()) return false;
   computeVertexList();

@@ -127,7 +127,6 @@ TEST(EdgeChain, IsBuiltCutAndTurned) {
   EXPECT_FALSE(chain.create({a, b, t.allocEdge(v[3], v[1])}));
   EXPECT_FALSE(chain.create({a, c}));
   ASSERT_TRUE(chain.create({c, a, b}));
-  if (pathOf(chain)[0] == '3') chain.reverse();
   EXPECT_EQ(pathOf(chain), "0123");
   ASSERT_TRUE(chain.add(t.allocEdge(v[3], v[0])));
   EXPECT_EQ(chain.numVertices(), 0);

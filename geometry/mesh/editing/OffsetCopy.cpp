@@ -293,22 +293,31 @@ class CopyBuilder {
       const Point middle = middleOf(end, b.point(), c.point());
       const OffsetSurface::Foot foot = m_surface.footOf(middle);
       if (foot.gap > kFarthest) return false;
-      if (!foot.isInside || !m_surface.footOf(combine(end, b.point())).isInside)
-        outside += area.length();
       if (foot.isInside && foot.gap > kLeastHollow) folded += turnedArea(area, middle, foot);
       if (folded >= mostFolded) return false;
+      if (!foot.isInside || !isWithin(end, b.point())) outside += area.length();
     }
     return outside == 0 || outside < areaOutside(from) + leastFold();
   }
 
-  // Of the triangles around a copy, by the middles of each and of its first side.
+  // Whether an edge lies in the body along all of its length. Long ones can leave a bent wall and
+  // come back, so they are halved until the rest is short, or shorter than the gap around it.
+  bool isWithin(const Point& a, const Point& b) const {
+    constexpr double kShort = 3;
+    const Point middle = combine(a, b);
+    const OffsetSurface::Foot foot = m_surface.footOf(middle);
+    if (!foot.isInside) return false;
+    const double half = distance(a, middle) / m_distance;
+    return half < std::max(kShort, foot.gap) || (isWithin(a, middle) && isWithin(middle, b));
+  }
+
+  // Of the triangles around a copy, by the middle of each and by its first side.
   double areaOutside(TopoMeshVertex copy) const {
     double sum = 0;
     for (TopoMeshEdgeVertexIterator it(copy); it.valid(); it.next()) {
       const Point a = copy.point(), b = it.edge().secondVertex().point();
       const Point c = it.edge().prev().firstVertex().point();
-      const bool isInside =
-          m_surface.footOf(middleOf(a, b, c)).isInside && m_surface.footOf(combine(a, b)).isInside;
+      const bool isInside = m_surface.footOf(middleOf(a, b, c)).isInside && isWithin(a, b);
       if (!isInside) sum += areaOf(a, b, c).length();
     }
     return sum;

@@ -597,6 +597,13 @@ TEST_F(MeshOffsetTest, LeavesPlatesThinnerThanTwiceTheDistanceSolid) {
   }
 }
 
+// Each copy of one side lies just at the distance then, but on the other side.
+TEST_F(MeshOffsetTest, LeavesBentWallsAsThickAsTheDistanceSolid) {
+  m_mesh = makeRing({{2, 0}, {22, 0}, {30, 8}, {30, 25}, {29, 25}, {29, 8}, {22, 1}, {2, 1}}, 8);
+  const std::unique_ptr<CompactMesh> solid(offset(1).calculate(true));
+  EXPECT_EQ(solid->getNumTriangles(), m_mesh.getNumTriangles());
+}
+
 TEST_F(MeshOffsetTest, KeepsDistancesFarFromTheOrigin) {
   m_mesh = test::makeSheet(12);
   m_mesh.deleteNormals();

@@ -113,7 +113,7 @@ class PlaceFinder {
     for (int step = 0; step < kMostSteps; ++step) {
       const OffsetSurface::Foot foot = m_surface.footOf(at(way));
       if (foot.triangle < 0) return false;
-      if (isFree(foot)) {
+      if (isFree(foot) && foot.isInside) {  // moved, it may be just at the distance beyond a wall
         copy = {OffsetPlace::kMoved, meanOfReached(way), shorten(way, foot.gap)};
         if (isSettled) return true;
         isSettled = true;  // turned to this place, the planes may lead to a nearer one

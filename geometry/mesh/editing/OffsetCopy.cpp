@@ -301,14 +301,16 @@ class CopyBuilder {
   }
 
   // Whether an edge lies in the body along all of its length. Long ones can leave a bent wall and
-  // come back, so they are halved until the rest is short, or shorter than the gap around it.
-  bool isWithin(const Point& a, const Point& b) const {
+  // come back, so they are halved until the rest is short, or shorter than the gap around it, but
+  // not without end: sides of long profiles have thousands of distances.
+  bool isWithin(const Point& a, const Point& b, int mostHalvings = 4) const {
     constexpr double kShort = 3;
     const Point middle = combine(a, b);
     const OffsetSurface::Foot foot = m_surface.footOf(middle);
     if (!foot.isInside) return false;
     const double half = distance(a, middle) / m_distance;
-    return half < std::max(kShort, foot.gap) || (isWithin(a, middle) && isWithin(middle, b));
+    return mostHalvings == 0 || half < std::max(kShort, foot.gap) ||
+           (isWithin(a, middle, mostHalvings - 1) && isWithin(middle, b, mostHalvings - 1));
   }
 
   // Of the triangles around a copy, by the middle of each and by its first side.

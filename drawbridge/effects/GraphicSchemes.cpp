@@ -143,7 +143,7 @@ void GraphicSchemes::addLights(GraphicScheme& scheme, const GraphicSchemeCreatio
   const ParametersRef lighting = appearance->getLighting();
   scheme.EnvironmentShadow(validCaster(sunShadow));
   Light* const sun = lit && lighting ? findLight(lighting->getName()) : nullptr;
-  // A placeholder is white, so that a shadow can darken it: it would light a lit material.
+  // One that only carries a shadow is white, for that to darken: it would light a lit material.
   scheme.AddInstance(lit && !sun ? missingSun() : getLightInstance(0, sun, sunShadow));
   int index = 0;
   for (const auto& entry : appearance->getLightMap()) {

@@ -27,7 +27,7 @@ class GraphicSchemes {
 
   void addLights(GraphicScheme& scheme, const GraphicSchemeCreationData& request);
   LightInstance* missingSun();  // gives no light, and keeps the others in their places
-  // Without a light, a placeholder that carries the shadow.
+  // Without a light it only carries the shadow.
   LightInstance* getLightInstance(int index, krScene::Light* light, krScene::ShadowCaster* caster);
   void updateLightInstParameters(CachedLight& cached, krScene::Light* light,
                                  krScene::ShadowCaster* caster);

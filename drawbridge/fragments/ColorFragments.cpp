@@ -108,7 +108,7 @@ void addAdjustments(Catalogue& catalogue) {
      })", {{kOcclusionFactor, {1}}}},
     // The contrast is a pivot and a factor.
     {kApplyContrast, R"(float3 krApplyContrast(float3 color, float2 contrast) {
-       return lerp(contrast.xxx, color, contrast.y);
+       return lerp(contrast.rrr, color, contrast.y);
      })", {{kContrast, {0.5, 1}}}},
     {kApplyGain, "float3 krApplyGain(float3 color, float3 gain) { return color * gain; }",
      {{kGain, {1, 1, 1}}}},

@@ -72,8 +72,8 @@ bool rayHits(const Point& from, const Vector& direction, const Range3d& box, dou
   return enter < leave;
 }
 
-// A block that casts a shadow and one that doesn't, above a ground. The light instance is a
-// placeholder, so all that it knows comes from the caster.
+// A block that casts a shadow and one that doesn't, above a ground. The light instance
+// only carries the shadow, so all that it knows comes from the caster.
 struct Shadows : testing::Test {
   Shadows() {
     worlds->createWorlds(0);
@@ -81,8 +81,8 @@ struct Shadows : testing::Test {
     manager->setSceneCamera(camera);
     light->setUniqueId(u"light");
     aim(Light::kDirectionalLight, {300, 100, 600});
-    placeholder->ShaderFragment(krQVR::CreateFragment(kNullLightPlaceHolder));
-    scheme->AddInstance(placeholder);
+    carrier->ShaderFragment(krQVR::CreateFragment(kNullLightPlaceHolder));
+    scheme->AddInstance(carrier);
   }
 
   void mirror() {
@@ -115,10 +115,10 @@ struct Shadows : testing::Test {
     manager->synchronize();
     worlds->syncChanges();
     manager->prepareShadows();
-    if (!placeholder->Shadower()) {
-      placeholder->Shadower(caster.createNewShadower());
-      placeholder->LightProperties()->ShadowMap(caster.getShadowMap());
-      placeholder->LightProperties()->ShadowMapTransform(caster.getViewProjMatrix());
+    if (!carrier->Shadower()) {
+      carrier->Shadower(caster.createNewShadower());
+      carrier->LightProperties()->ShadowMap(caster.getShadowMap());
+      carrier->LightProperties()->ShadowMapTransform(caster.getViewProjMatrix());
     }
     const Canvas canvas({}, kPixels);
     camera->Activate(*canvas.context);
@@ -173,7 +173,7 @@ struct Shadows : testing::Test {
       bystander{new Block(kBystander, u"bystander")},
       ground{new Block({{-kHalfWidth, -kHalfWidth, 0}, {kHalfWidth, kHalfWidth, 0}}, u"ground")};
   const kr::Reference<Light> light{new Light};
-  const AutoPtr<LightInstance> placeholder{new LightInstance(kOwnLightKind)};
+  const AutoPtr<LightInstance> carrier{new LightInstance(kOwnLightKind)};
   const AutoPtr<GraphicScheme> scheme{new GraphicScheme};
   const AutoPtr<ARenderCamera> camera{new ARenderCamera(
       new SharedMatrix(
@@ -214,7 +214,7 @@ TEST_F(Shadows, StayWhereAWideGroundCastsToo) {
       const auto caster = addCaster(type);
       caster->addCasterNode(u"ground");
       caster->setShadowMapSize(1024);
-      placeholder->Shadower(nullptr);
+      carrier->Shadower(nullptr);
       expectShadowOf(kBlock, *caster, 8);
       light->removeShadowCaster(caster);
     }
@@ -229,7 +229,7 @@ TEST_F(Shadows, OfASpotLampBelowACeilingThatCastsToo) {
     const auto caster = addCaster(type);
     for (const char16_t* id : {u"ceiling", u"ground"}) caster->addCasterNode(id);
     caster->setShadowMapSize(1024);
-    placeholder->Shadower(nullptr);
+    carrier->Shadower(nullptr);
     for (const Point& lamp : {Point(-130, 80, 270), Point(100, -150, 250)}) {
       aim(Light::kSpotLight, lamp);
       expectShadowOf(kBlock, *caster, 8);
@@ -248,7 +248,7 @@ TEST_F(Shadows, OfASheetThatFacesTheLightAndLiesNearestToIt) {
     sheet->mirror(*worlds, meter);
     const auto caster = addCaster(ShadowCaster::kShadowTypePCF, u"sheet");
     caster->addCasterNode(u"block");
-    placeholder->Shadower(nullptr);
+    carrier->Shadower(nullptr);
     expectShadowOf(sheet->range(), *caster);
     light->removeShadowCaster(caster);
   }
@@ -355,7 +355,7 @@ TEST_F(Shadows, FallOnFlatFloorsFarUpSeenFromAbove) {
     caster->resetReceiverNodes();
     caster->addReceiverNode(u"floor");
     light->setLightDirection(krLinear::Normal(300, 100, 600));
-    placeholder->Shadower(nullptr);
+    carrier->Shadower(nullptr);
     expectShadowOn(*floor, above, *caster, 12);
     light->removeShadowCaster(caster);
   }
@@ -414,7 +414,7 @@ TEST_F(Shadows, CastersOfOneNameStayApartAlsoWhenMerged) {
   expectShadowOf(kBlock, *first);
 
   auto second = addCaster(ShadowCaster::kShadowTypePCF, u"bystander");
-  placeholder->Shadower(nullptr);
+  carrier->Shadower(nullptr);
   expectShadowOf(kBystander, *second);
   EXPECT_TRUE(castsTracedShadow(*block));
   EXPECT_TRUE(castsTracedShadow(*bystander));

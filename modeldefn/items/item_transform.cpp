@@ -27,6 +27,10 @@ Frame frameOf(const representation_item* item) {
 
 }  // namespace
 
+const transformation_matrix* matrix_of_frame(const representation_item* item) {
+  return frameOf(item).matrix;
+}
+
 void eval_item_defined_transform_defn(const representation_item* item1,
                                       const representation_item* item2,
                                       transformation_matrix& result) {

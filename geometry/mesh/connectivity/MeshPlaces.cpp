@@ -7,6 +7,7 @@
 
 #include "geometry/mesh/connectivity/EdgeSides.h"
 #include "geometry/mesh/connectivity/MeshAdjacency.h"
+#include "geometry/mesh/elements/JoinedSets.h"
 #include "geometry/mesh/elements/TriangleEdges.h"
 
 namespace krGeom {
@@ -147,31 +148,25 @@ MeshPlaces MeshSeams::join() const {
   first.resize(m_mesh.getNumVertices());
   std::iota(first.begin(), first.end(), 0);
   if (!m_places.areShared()) return joined;
-  const auto findFirst = [&](int v) {
-    while (first[v] != v) v = first[v] = first[first[v]];
-    return v;
-  };
-  const auto unite = [&](int v, int w) {
-    const auto [lower, upper] = std::minmax({findFirst(v), findFirst(w)});
-    if (lower == upper) return;
-    first[upper] = lower;
-    joined.m_areShared = true;
-  };
+  JoinedSets sets;
   const MeshTriangle* triangles = m_mesh.getTriangles();
   for (int t = 0; t < m_mesh.getNumTriangles(); ++t) {
     const bool isJoining = isCollapsed(t);
     for (int i = 0; i < 3; ++i) {
       const int a = triangles[t][i], b = triangles[t][nextCorner(i)];
-      if (isJoining && m_places(a) == m_places(b)) unite(a, b);
+      if (isJoining && m_places(a) == m_places(b)) sets.join(a, b);
       const Side beyond = across(t, i);
       if (beyond.triangle < 0) continue;
       const int c = triangles[beyond.triangle][beyond.corner];
       const int d = triangles[beyond.triangle][nextCorner(beyond.corner)];
-      unite(a, beyond.runsSameWay ? c : d);
-      unite(b, beyond.runsSameWay ? d : c);
+      sets.join(a, beyond.runsSameWay ? c : d);
+      sets.join(b, beyond.runsSameWay ? d : c);
     }
   }
-  for (int v = 0; v < first.size(); ++v) first[v] = first[first[v]];  // ascending, so that is all
+  for (int v = 0; v < first.size(); ++v) {
+    first[v] = sets.find(v);
+    joined.m_areShared |= first[v] != v;
+  }
   return joined;
 }
 

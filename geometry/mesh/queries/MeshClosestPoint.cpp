@@ -87,15 +87,7 @@ struct Nearest {
 }  // namespace
 
 double MeshClosestPoint::compute(const Point& p, MeshCoord* coord) const {
-  return std::sqrt(compute(p, coord, DBL_MAX));
-}
-
-bool MeshClosestPoint::isWithin(double distance, const Point& p) const {
-  return compute(p, nullptr, distance * distance) < distance * distance;
-}
-
-double MeshClosestPoint::compute(const Point& p, MeshCoord* coord, double most2) const {
-  Nearest nearest{*m_mesh, p, most2, coord};
+  Nearest nearest{*m_mesh, p, DBL_MAX, coord};
   visitNearLeaves(m_octree->getRoot(), p, nearest.distance2, [&](const OctreeIterator& leaf) {
     const int* tris = m_tris->firstTri(leaf.voxel());
     const int n = m_tris->numTris(leaf.voxel());
@@ -108,7 +100,7 @@ double MeshClosestPoint::compute(const Point& p, MeshCoord* coord, double most2)
     if (n > 0 && nearest.distance2 == DBL_MAX) nearest.setLimit(tris, n, m_octree->getRoot());
     for (int i = 0; i < n; ++i) nearest.tryTriangle(tris[i]);
   });
-  return nearest.distance2;
+  return std::sqrt(nearest.distance2);
 }
 
 // The point of a triangle nearest to p has a corner whose squared distance from p is greater by at

@@ -18,12 +18,8 @@ class MeshClosestPoint {
   // The distance, and where the point lies if that is wanted. Without triangles the distance is
   // huge and coord stays.
   double compute(const krLinear::Point& p, MeshCoord* coord) const;
-  // Whether any point is nearer than that, which is much faster to tell when none is.
-  bool isWithin(double distance, const krLinear::Point& p) const;
 
  private:
-  double compute(const krLinear::Point& p, MeshCoord* coord, double most2) const;
-
   const CompactMesh* m_mesh;
   const Octree* m_octree;
   const OctreeTris* m_tris;

@@ -14,6 +14,7 @@
 #include "geometry/mesh/connectivity/MeshPlaces.h"
 #include "geometry/mesh/editing/MeshDelete.h"
 #include "geometry/mesh/elements/EdgeOrder.h"
+#include "geometry/mesh/elements/JoinedSets.h"
 #include "geometry/mesh/elements/MeshCache.h"
 #include "geometry/mesh/elements/MeshChannels.h"
 #include "geometry/mesh/elements/TriangleEdges.h"
@@ -100,15 +101,7 @@ CompactMesh takeApart(const CompactMesh& mesh) {
   CompactMesh loose;
   loose.resizeVertexArray(3 * n);
   loose.resizeTriangleArray(n);
-  int* vertices = loose.getTrianglesRaw();
-  for (int i = 0; i < 3 * n; ++i) {
-    loose.getVertices()[i] = mesh.getVertices()[mesh.getTrianglesRaw()[i]];
-    vertices[i] = i;
-  }
-  const auto findFirst = [&](int i) {
-    while (vertices[i] != i) i = vertices[i] = vertices[vertices[i]];
-    return i;
-  };
+  JoinedSets corners;
   Windings windings(n);
   Array<MeshLine> edges = triangleEdges(mesh);
   const Array<int> order = sortEdges(mesh.getNumVertices(), edges);
@@ -121,12 +114,14 @@ CompactMesh takeApart(const CompactMesh& mesh) {
         mesh.getTrianglesRaw()[order[begin]] == mesh.getTrianglesRaw()[order[begin + 1]];
     if (!windings.join(t, u, runAlike)) continue;
     for (const int v : edge.vertices) {
-      const int a = findFirst(3 * t + cornerOf(mesh.getTriangles()[t], v));
-      const int b = findFirst(3 * u + cornerOf(mesh.getTriangles()[u], v));
-      vertices[std::max(a, b)] = std::min(a, b);
+      corners.join(3 * t + cornerOf(mesh.getTriangles()[t], v),
+                   3 * u + cornerOf(mesh.getTriangles()[u], v));
     }
   }
-  for (int i = 0; i < 3 * n; ++i) vertices[i] = vertices[vertices[i]];  // ascending, so that is all
+  for (int i = 0; i < 3 * n; ++i) {
+    loose.getVertices()[i] = mesh.getVertices()[mesh.getTrianglesRaw()[i]];
+    loose.getTrianglesRaw()[i] = corners.find(i);
+  }
   return loose;
 }
 

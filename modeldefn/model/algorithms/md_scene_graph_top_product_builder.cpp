@@ -15,13 +15,12 @@
 #include "modelbase/product/representation_context.h"
 #include "modelbase/product/shape_representation.h"
 #include "modelbase/product/top_shape.h"
-#include "modelbase/product/transformation_operator.h"
 #include "modelbase/scene/scene_graph.h"
 #include "modelbase/scene/scene_node_allocator.h"
 #include "modelbase/style/fill_area_style.h"
 #include "modeldefn/hierarchy/hierarchical_geometry.h"
 #include "modeldefn/hierarchy/hierarchical_group.h"
-#include "modeldefn/items/placement.h"
+#include "modeldefn/items/item_transform.h"
 #include "modeldefn/model/algorithms/node_kind.h"
 #include "modeldefn/presentation/model_definition.h"
 #include "modeldefn/presentation/traversal.h"
@@ -64,16 +63,6 @@ bool isHeldByOthers(mesh_detail& detail) {
   for (int i = 0; data && i < data->getNumMesh() && !isHeld; ++i)
     isHeld = data->getMesh(i)->refs() > 1 || data->getMesh(i)->getMesh()->refs() > 1;
   return isHeld;
-}
-
-// Of an item that gives a frame.
-krLinear::Vector originOf(const representation_item* frame) {
-  krLinear::Vector origin;
-  if (const auto* const axes = dynamic_cast<const placement*>(frame))
-    axes->evalMatrix().getMatrix().getTranslate(origin);
-  else if (const auto* const mapping = dynamic_cast<const transformation_operator*>(frame))
-    mapping->evalMatrix().getMatrix().getTranslate(origin);
-  return origin;
 }
 
 class top_product_builder : public traversal {
@@ -518,7 +507,10 @@ krLinear::Vector top_product_builder::shiftOfFrame(const entity& placed) {
     frame = related->getTransform()->getTransformItem1();
     related->getScale(scale.x, scale.y, scale.z);
   }
-  const krLinear::Vector at = originOf(frame);
+  const transformation_matrix* const own = matrix_of_frame(frame);
+  if (!own) return {};
+  krLinear::Vector at;
+  own->getMatrix().getTranslate(at);
   if (at.length2() == 0) return {};
   const double rest = 1 - scene_node_part::unitScale(shownShape(shape).unit, unitAround(false));
   return {at.x * rest / scale.x, at.y * rest / scale.y, at.z * rest / scale.z};

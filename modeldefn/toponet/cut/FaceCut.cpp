@@ -43,13 +43,6 @@ Vector startChord(const SplineRef& uv, double length) {
   return {chord.x, chord.y, 0};
 }
 
-// The way from one point to another, rounded to whole periods.
-Vector periodsBetween(const Point2& from, const Point2& to, const krNQ::nqCompactSurface& surface) {
-  const Point2 period = domainOf(surface).size();
-  const krLinear::Vector2 way = to - from;
-  return {period.x * std::round(way.x / period.x), period.y * std::round(way.y / period.y), 0};
-}
-
 // Where a loop passes a vertex. At a pole or a seam it leaves elsewhere than it arrives.
 struct Corner {
   Point2 nearestTo(const Point2& uv) const {

@@ -43,17 +43,17 @@ void addSections(const nq_xseg& segment, const Point2& domainSize,
 
 // Joins two sections where the first ends at a seam that is no edge of the face and the other goes
 // on from there, in the next period. False if there are none.
-bool joinAcrossSeam(const FaceRegion& region, const Point2& period, double tolerance,
-                    std::vector<CurveOnSurface>& sections) {
+bool joinAcrossSeam(const FaceRegion& region, const krNQ::nqCompactSurface& surface,
+                    double tolerance, std::vector<CurveOnSurface>& sections) {
   for (CurveOnSurface& section : sections) {
     const Point2 end = uvAt(*section.uv, domainOf(*section.uv).max);
     for (CurveOnSurface& other : sections) {
-      const krLinear::Vector2 step = end - uvAt(*other.uv, domainOf(*other.uv).min);
-      const krLinear::Vector periods(period.x * std::round(step.x / period.x),
-                                     period.y * std::round(step.y / period.y), 0);
+      const krLinear::Vector periods =
+          periodsBetween(uvAt(*other.uv, domainOf(*other.uv).min), end, surface);
+      if (&other == &section || periods == krLinear::Vector::zero) continue;
       const CurveOnSurface next{other.curve, translatedCopy(other.uv, periods)};
-      if (&other == &section || periods == krLinear::Vector::zero ||
-          !goesOn(section, next, period) || region.locate(end, tolerance) != Place::kInside)
+      if (!goesOn(section, next, domainOf(surface).size()) ||
+          region.locate(end, tolerance) != Place::kInside)
         continue;
       section = joined({section, next});
       sections.erase(sections.begin() + (&other - sections.data()));
@@ -67,7 +67,7 @@ void joinAcrossSeams(Face face, double tolerance, std::vector<CurveOnSurface>& s
   const SurfaceRef surface = face.surface();
   if (sections.size() < 2 || (surface->formU == kOpen && surface->formV == kOpen)) return;
   const FaceRegion region(face);
-  while (joinAcrossSeam(region, domainOf(*surface).size(), tolerance, sections)) {
+  while (joinAcrossSeam(region, *surface, tolerance, sections)) {
   }
 }
 

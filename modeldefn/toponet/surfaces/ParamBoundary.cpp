@@ -65,6 +65,13 @@ double poleSizeOn(const krNQ::nqCompactSurface& surface) {
   return std::min(1e-3, 1e-4 * distance(box.min, box.max));
 }
 
+krLinear::Vector periodsBetween(const Point2& from, const Point2& to,
+                                const krNQ::nqCompactSurface& surface) {
+  const Point2 period = domainOf(surface).size();
+  const Vector2 way = to - from;
+  return {period.x * std::round(way.x / period.x), period.y * std::round(way.y / period.y), 0};
+}
+
 Vector2 seamJumpAfter(Coedge coedge) {
   constexpr double kWhole = 0.99;  // of the domain; rounding and fitting take less
   const SurfaceRef surface = faceOf(coedge) ? faceOf(coedge).surface() : nullptr;

@@ -25,6 +25,10 @@ bool computeFaceReversed(const ParamCurves& curves);
 // modelling, and less on a surface so small that this would be a part of its shape.
 double poleSizeOn(const krNQ::nqCompactSurface& surface);
 
+// The way from one point to another, rounded to whole periods of the surface.
+krLinear::Vector periodsBetween(const krLinear::Point2& from, const krLinear::Point2& to,
+                                const krNQ::nqCompactSurface& surface);
+
 // The step in (u, v) from the coedge's end to the next one's start where the loop passes a seam of
 // the surface that is no edge. Zero elsewhere, also across a pole.
 krLinear::Vector2 seamJumpAfter(Coedge coedge);

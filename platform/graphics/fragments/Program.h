@@ -15,7 +15,7 @@ void writeSlots(const AParameter& parameter, float* slots);
 // The light slot that an input of a light's fragment reads, or -1.
 int lightSlotOf(const AParameter& input);
 // The same by the owner of a scheme's value. A shadower takes only its matrix from its light, which
-// may be a placeholder without position and cone.
+// may have no position and cone, as where it only carries the shadow.
 int lightSlotOf(const AParameter& input, int owner);
 
 // Equal for fragments that compile to the same text, whatever their values.

@@ -4,6 +4,7 @@
 #include <cerrno>
 #include <cstring>
 
+#include "krOS/DebugChannel.h"
 #include "krOS/Filename.h"
 #include "krOS/errors.h"
 
@@ -25,6 +26,8 @@ krString::CString withoutControls(krString::View<char> text) {
 }
 
 }  // namespace
+
+std::atomic<bool> DebugChannel::sAllOn = false;
 
 krUtil::Error AppOutputStream::open(const krString::IString& path) {
   close();

@@ -23,7 +23,7 @@ class DebugChannel {
 
  private:
   std::atomic<bool> m_on = false;
-  static inline std::atomic<bool> sAllOn = false;
+  static std::atomic<bool> sAllOn;
 };
 
 }  // namespace krOS

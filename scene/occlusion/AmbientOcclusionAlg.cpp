@@ -102,6 +102,9 @@ void applyAmbientOcclusionPolys(MeshGeometry& mesh, const IString& file) {
 
 }  // namespace
 
+float AmbientOcclusionAlg::dropoffDistance = FLT_MAX;
+float AmbientOcclusionAlg::dropoffRate = 1;
+
 double AmbientOcclusionAlg::falloffFunction1(double distance) {
   return fallOff(distance, [](double share, double rate) { return share * rate; });
 }

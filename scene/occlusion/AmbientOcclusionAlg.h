@@ -39,8 +39,8 @@ class AmbientOcclusionAlg {
     m_options.dropoffDistance = dropoffDistance = distance;
   }
   void setDropoffRate(float rate) { dropoffRate = rate; }
-  static inline float dropoffDistance = FLT_MAX;
-  static inline float dropoffRate = 1;
+  static float dropoffDistance;
+  static float dropoffRate;
   static double falloffFunction1(double distance);  // linear; the one that bakes use
   static double falloffFunction2(double distance);  // quadratic
   static double falloffFunction3(double distance);  // a power that the rate chooses

@@ -3,6 +3,8 @@
 #include <atomic>
 #include <mutex>
 
+#include "kr/theOnly.h"
+
 namespace krSupport {
 
 // Base of a class T of which the process has one object, made by the first `instance()` on any
@@ -15,15 +17,17 @@ class Singleton {
   Singleton& operator=(const Singleton&) = delete;
 
   static T& instance() {
-    if (T* object = sObject.load(std::memory_order_acquire)) return *object;
-    const std::lock_guard lock(sCreation);
-    if (!sObject) sObject = new T;
-    return *sObject;
+    Place& place = kr::theOnly<Place>();
+    if (T* object = place.object.load(std::memory_order_acquire)) return *object;
+    const std::lock_guard lock(place.creation);
+    if (!place.object) place.object = new T;
+    return *place.object;
   }
-  static bool exists() { return sObject != nullptr; }
+  static bool exists() { return kr::theOnly<Place>().object != nullptr; }
   static void destruct() {
-    delete sObject.load();  // what the destructor calls still finds this object
-    sObject = nullptr;
+    std::atomic<T*>& object = kr::theOnly<Place>().object;
+    delete object.load();  // what the destructor calls still finds this object
+    object = nullptr;
   }
 
  protected:
@@ -31,8 +35,10 @@ class Singleton {
   ~Singleton() = default;
 
  private:
-  static inline std::atomic<T*> sObject = nullptr;
-  static inline std::mutex sCreation;
+  struct Place {
+    std::atomic<T*> object = nullptr;
+    std::mutex creation;
+  };
 };
 
 }  // namespace krSupport

@@ -28,6 +28,8 @@ void appendRun(krGeom::MeshSequence& runs, int start, int count, bool closed) {
 
 }  // namespace
 
+std::atomic<std::uint64_t> GeometryData::sLastSerial = 0;
+
 GeometryData& GeometryData::operator=(const GeometryData& other) {
   if (&other == this) return *this;
   keepInMemory();

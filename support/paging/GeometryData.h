@@ -102,7 +102,7 @@ class GeometryData : public kr::Thing, public PagedData, public DeletionSignalle
   Totals m_totals;  // under m_stateMutex
   std::atomic<LoadState> m_loadState = kUnloaded;
   krString::IString m_persistId;
-  static inline std::atomic<std::uint64_t> sLastSerial = 0;
+  static std::atomic<std::uint64_t> sLastSerial;
   const std::uint64_t m_serial = ++sLastSerial;
 };
 

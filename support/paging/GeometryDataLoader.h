@@ -19,7 +19,7 @@ class GeometryDataLoader : public virtual kr::Thing {
   friend class GeometryDataManager;
 
   // Lets data remember its loader without keeping it alive; addresses come round again.
-  static inline std::atomic<std::uint64_t> sLastSerial = 0;
+  static std::atomic<std::uint64_t> sLastSerial;
   const std::uint64_t m_serial = ++sLastSerial;
 };
 

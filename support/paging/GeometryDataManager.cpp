@@ -33,6 +33,8 @@ void markRequested(std::atomic<LoadState>& state) {
 
 }  // namespace
 
+std::atomic<std::uint64_t> GeometryDataLoader::sLastSerial = 0;
+
 GeometryDataManager::GeometryDataManager() : m_loaders(std::make_shared<Loaders>()) {}
 
 GeometryDataManager::~GeometryDataManager() {

@@ -23,7 +23,7 @@ class MaterialConverter {
   }
 
  private:
-  static inline MaterialConverterHandler* sHandler = nullptr;
+  static MaterialConverterHandler* sHandler;
 };
 
 }  // namespace krSupport

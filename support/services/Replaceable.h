@@ -2,6 +2,8 @@
 
 #include <atomic>
 
+#include "kr/theOnly.h"
+
 namespace krSupport {
 
 // Base of an interface T to a service that the host may supply. T's own virtual operations answer
@@ -12,16 +14,17 @@ class Replaceable {
   virtual ~Replaceable() = default;
 
   static T& get() {
-    static T* const absent = new T;  // never deleted: a crash may come while the process ends
-    T* const installed = sInstalled;
-    return installed ? *installed : *absent;
+    T* const installed = kr::theOnly<Place>().installed;
+    return installed ? *installed : kr::theOnly<T>();
   }
 
   // The service stays its owner's, who installs null before it ends.
-  static void install(T* service) { sInstalled = service; }
+  static void install(T* service) { kr::theOnly<Place>().installed = service; }
 
  private:
-  static inline std::atomic<T*> sInstalled = nullptr;
+  struct Place {
+    std::atomic<T*> installed = nullptr;
+  };
 };
 
 }  // namespace krSupport

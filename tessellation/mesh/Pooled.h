@@ -4,6 +4,7 @@
 #include <new>
 
 #include "kr/BlockAllocator.h"
+#include "kr/theOnly.h"
 #include "krThread/Mutex.h"
 
 namespace krTess {
@@ -33,11 +34,7 @@ class Pooled {
     krThread::Mutex mutex;
   };
 
-  // Never destroyed: static objects may still release elements while the process ends.
-  static Pool& pool() {
-    static Pool& sPool = *new Pool;
-    return sPool;
-  }
+  static Pool& pool() { return kr::theOnly<Pool>(); }
 };
 
 }  // namespace krTess

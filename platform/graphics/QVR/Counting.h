@@ -3,6 +3,8 @@
 #include <atomic>
 #include <utility>
 
+#include "kr/theOnly.h"
+
 namespace QVR::Objects {
 
 // Counted objects start at 0. No function adds a reference for its caller: what is returned is
@@ -54,15 +56,18 @@ class HeapOperators {};
 template <class T>
 class NetObjectCountImpl {
  public:
-  static int CurObjectCount() { return sCount; }
+  static int CurObjectCount() { return Count(); }
 
  protected:
-  NetObjectCountImpl() { ++sCount; }
-  NetObjectCountImpl(const NetObjectCountImpl&) { ++sCount; }
-  ~NetObjectCountImpl() { --sCount; }
+  NetObjectCountImpl() { ++Count(); }
+  NetObjectCountImpl(const NetObjectCountImpl&) { ++Count(); }
+  ~NetObjectCountImpl() { --Count(); }
 
  private:
-  inline static std::atomic<int> sCount{0};
+  struct Counter {
+    std::atomic<int> value = 0;
+  };
+  static std::atomic<int>& Count() { return kr::theOnly<Counter>().value; }
 };
 
 }  // namespace QVR::Objects

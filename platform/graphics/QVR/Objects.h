@@ -132,10 +132,7 @@ class AAttachable {
 template <class T>
 class Singleton {
  public:
-  static T* Instance() {
-    static T sInstance;
-    return &sInstance;
-  }
+  static T* Instance() { return &kr::theOnly<T>(); }
 };
 
 namespace Threads {

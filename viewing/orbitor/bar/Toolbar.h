@@ -318,8 +318,8 @@ class Toolbar {
   Index m_pressedItem, m_hoverItem;
 
   // Each viewer may have a thread of its own.
-  static inline std::atomic<double> sFadeDistanceFactor = DEFAULT_FADE_DISTANCE_FACTOR;
-  static inline std::atomic<double> sFadeStepValue = DEFAULT_FADE_STEP_VALUE;
+  static std::atomic<double> sFadeDistanceFactor;
+  static std::atomic<double> sFadeStepValue;
 };
 
 }  // namespace Orbitor

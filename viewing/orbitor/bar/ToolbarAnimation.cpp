@@ -36,6 +36,9 @@ void moveTo(ChangingInTimeVector2& value, const Vector2& target, bool animated, 
 
 }  // namespace
 
+std::atomic<double> Toolbar::sFadeDistanceFactor = DEFAULT_FADE_DISTANCE_FACTOR;
+std::atomic<double> Toolbar::sFadeStepValue = DEFAULT_FADE_STEP_VALUE;
+
 void Toolbar::SetFadeDistanceFactor(double factor) {
   if (factor > 0) sFadeDistanceFactor = factor;
 }

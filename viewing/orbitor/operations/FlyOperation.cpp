@@ -29,6 +29,8 @@ int wrappedOffset(int current, int start, int size) {
 
 }  // namespace
 
+std::atomic<bool> FlyOperation::sAlternateCursors = false;
+
 // Eases in to 1 over FlyRampUpRadius beyond the dead zone, and grows evenly from there.
 double FlyOperation::Rate(int offset, double viewportSize) const {
   const int beyond = std::abs(offset) - Parameters().FlyDeadZoneRadius;

@@ -39,7 +39,7 @@ class FlyOperation : public Operation {
 
   int m_wrapOffsetX = 0, m_wrapOffsetY = 0;
   bool m_insideDeadZone = true;
-  static inline std::atomic<bool> sAlternateCursors = false;
+  static std::atomic<bool> sAlternateCursors;
 };
 
 }  // namespace Orbitor

@@ -1,0 +1,22 @@
+#include "kr/theOnly.h"
+
+#include <map>
+#include <mutex>
+#include <typeindex>
+
+namespace kr {
+
+// An object is made while nothing is locked, since its constructor may ask for others.
+void* findOrMakeTheOnly(const std::type_info& type, std::shared_ptr<void> (*make)()) {
+  static std::mutex sMutex;
+  static auto& sObjects = *new std::map<std::type_index, std::shared_ptr<void>>;
+  {
+    const std::lock_guard lock(sMutex);
+    if (const auto found = sObjects.find(type); found != sObjects.end()) return found->second.get();
+  }
+  std::shared_ptr<void> made = make();
+  const std::lock_guard lock(sMutex);
+  return sObjects.emplace(type, std::move(made)).first->second.get();
+}
+
+}  // namespace kr

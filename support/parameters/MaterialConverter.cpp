@@ -1,0 +1,7 @@
+#include "support/parameters/MaterialConverter.h"
+
+namespace krSupport {
+
+MaterialConverterHandler* MaterialConverter::sHandler = nullptr;
+
+}  // namespace krSupport

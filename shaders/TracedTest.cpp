@@ -155,21 +155,32 @@ TEST(Traced, ClosedGlassLetsLightThrough) {
   EXPECT_LT(seen, 0.8f);
 }
 
+// Of red they take nothing, of green and blue over each unit of length a half and a whole decade.
+const std::vector<Material>& absorbingSolids() {
+  static const std::vector<Material> solids = {{"water",
+                                                "halcyon_Mtl_Dielectric",
+                                                {{"u_absorptionCoef", {0, 0.5f, 1}}},
+                                                {{"u_ior", 1}, {"u_reflectance", 0}},
+                                                {"u_falloffEnable"}},
+                                               {"glass",
+                                                "LumivistLegacy",
+                                                {{"absorbanceRGB", {0, 1.151293f, 2.302585f}},
+                                                 {"transparencyColor", Vec3f(1)},
+                                                 {"specular2Color", {}}},
+                                                {},
+                                                {}}};
+  return solids;
+}
+
+void expectLeftAfter(float depth, const Vec4f& seen) {
+  EXPECT_NEAR(seen.x, 1, 0.01f);
+  EXPECT_NEAR(seen.y, std::pow(10, -0.5f * depth), 0.01f);
+  EXPECT_NEAR(seen.z, std::pow(10, -depth), 0.01f);
+}
+
 // A body of water or glass that reaches 1 deep into a shining floor, and a sheet of it above one.
 TEST(Traced, WhatEndsAWayInsideASolidHasLostAsMuchAsWhatLeavesIt) {
-  const Material solids[] = {{"water",
-                              "halcyon_Mtl_Dielectric",
-                              {{"u_absorptionCoef", {0, 0.5f, 1}}},
-                              {{"u_ior", 1}, {"u_reflectance", 0}},
-                              {"u_falloffEnable"}},
-                             {"glass",
-                              "LumivistLegacy",
-                              {{"absorbanceRGB", {0, 1.151293f, 2.302585f}},
-                               {"transparencyColor", Vec3f(1)},
-                               {"specular2Color", {}}},
-                              {},
-                              {}}};
-  for (const Material& solid : solids)
+  for (const Material& solid : absorbingSolids())
     for (const bool isSheet : {false, true}) {
       SCOPED_TRACE(testing::Message() << solid.name << isSheet);
       TestScene s;
@@ -185,11 +196,39 @@ TEST(Traced, WhatEndsAWayInsideASolidHasLostAsMuchAsWhatLeavesIt) {
         s.add(square(1), {create(solid)}, moved(0, 0, 1));
       else
         s.add(sphere(1), {create(solid)});
-      const Vec4f seen = s.render(fromAbove(1, 0.01f), 1)[0];
-      EXPECT_NEAR(seen.x, 1, 0.01f);
-      EXPECT_NEAR(seen.y, isSheet ? 1 : 0.316f, 0.01f);
-      EXPECT_NEAR(seen.z, isSheet ? 1 : 0.1f, 0.01f);
+      expectLeftAfter(isSheet ? 0 : 1, s.render(fromAbove(1, 0.01f), 1)[0]);
     }
+}
+
+// A ball before a white sky, seen from near and far.
+TEST(Traced, SolidsTakeLightOnlyWhereTheyAre) {
+  const Vec3f x(1, 0, 0), y(0, 1, 0), z(0, 0, 1);
+  struct {
+    const char* name;
+    float depth;
+    Entity::Sides sides = Entity::kBothSides;
+    std::vector<Cut> cuts = {};
+  } const cases[] = {
+      {"whole", 2},
+      {"open", 2, Entity::kInnerSide},
+      {"half", 1, Entity::kBothSides, {{{}, {z, z, z}}}},
+      {"notched", 1.2f, Entity::kBothSides, {{{-0.5f, -0.5f, 0.2f}, {x, y, z}}}},
+      {"cut twice", 0.7f, Entity::kBothSides, {{{}, {z, z, z}}, {{0, 0, -0.3f}, {z, z, z}}}},
+  };
+  for (const Material& solid : absorbingSolids())
+    for (const auto& c : cases)
+      for (const float height : {8.f, -80.f}) {
+        SCOPED_TRACE(testing::Message() << solid.name << ' ' << c.name << ' ' << height);
+        TestScene s;
+        s.setSky(Vec3f(1), Vec3f(1));
+        EntityHandle ball = s.add(sphere(1), {create(solid)}, moved(0, 0, height));
+        Entity::Data data = ball->data();
+        data.sides = c.sides;
+        data.cuts = c.cuts;
+        for (Cut& cut : data.cuts) cut.from.z += height;
+        Edit(ball)->set(data);
+        expectLeftAfter(c.depth, s.render(fromAbove(1, 0.01f), 1)[0]);
+      }
 }
 
 TEST(Traced, AFloorAndAWallThatCatchShadowsThrowNoneOnEachOther) {

@@ -69,6 +69,19 @@ Vec3f tangent(const Mesh& mesh, const std::uint32_t* triangle, const Vec3f& norm
   return second ? frame.B : frame.T;
 }
 
+// After which share of the way between two points it comes out of what a cut takes away; 0 if it
+// never is in there.
+float endOf(const Cut& cut, const Vec3f& from, const Vec3f& to) {
+  float enter = 0, leave = 1;
+  for (const Vec3f& axis : cut.axes) {
+    const float first = dot(from - cut.from, axis), last = dot(to - cut.from, axis);
+    if (first <= 0 && last <= 0) return 0;
+    if (first < 0) enter = max(enter, first / (first - last));
+    if (last < 0) leave = min(leave, first / (first - last));
+  }
+  return enter < leave ? leave : 0;
+}
+
 Vec4f attribute(Shader::Attribute which, const Hit& hit, const Vec3f& objectNormal) {
   const Mesh& mesh = *hit.instance->entity->mesh;
   const std::uint32_t* triangle = mesh.triangle(hit.triangle);
@@ -118,22 +131,24 @@ Vec3f Tracer::reflectedSurroundings(const Vec3f& direction) {
 // Surfaces that lie in one place are met up to that much apart, by rays that graze them.
 float Tracer::beforePlaceOf(const Surface& surface) {
   constexpr float kSpread = 1e-4f;  // relative to the coordinates, of which floats hold 6e-8
-  const ShadingContext& c = surface.context;
-  const float distance = length(c.position - c.rayOrigin);
-  return max(0, distance - kSpread * max(maxComponent(abs(c.position)), distance));
+  const Vec3f& P = surface.context.position;
+  const float distance = length(P - surface.ray->origin);
+  return max(0, distance - kSpread * max(maxComponent(abs(P)), distance));
 }
 
 Vec4f Tracer::follow(Ray ray) {
   if (ray.importance < kFaint) return {0, 0, 0, 1};
   if (ray.depth > m_settings.depth) return surroundings(ray);
+  Vec3f entry = ray.origin;
   for (Passed passed; !passed.isFull();) {
     const auto hit = m_scene.nearest(ray.origin, ray.direction, kEndless, ray.visibility, &passed);
     if (!hit) return surroundings(ray);
     Surface surface;
-    describe(surface, ray, *hit);
+    describe(surface, ray, *hit, entry);
     if (const auto color = shade(surface, 0))
       return {color->rgb() * leftInside(ray, surface), color->w};
     passed.add(*hit, beforePlaceOf(surface));
+    if (surface.context.frontSide && !ray.solid) entry = surface.context.position;
   }
   return {};
 }
@@ -147,7 +162,7 @@ Vec3f Tracer::leftInside(const Ray& ray, const Surface& surface) const {
       Scene::nearestOf(*ray.solid, P - ray.direction * surface.offset, ray.direction);
   if (!behind) return Vec3f(1);
   Surface other;
-  describe(other, ray, *behind);
+  describe(other, ray, *behind, ray.origin);
   if (other.context.frontSide) return Vec3f(1);
   const Vec3f lost = ray.absorption * length(P - ray.origin);
   return {std::exp(-lost.x), std::exp(-lost.y), std::exp(-lost.z)};
@@ -195,7 +210,9 @@ Vec4f Tracer::surroundings(const Ray& ray) {
   return context.color;
 }
 
-void Tracer::describe(Surface& surface, const Ray& ray, const Hit& hit) const {
+// `entry` is where the ray went into what it is in, if that is a solid. What is cut away of that
+// takes no light.
+void Tracer::describe(Surface& surface, const Ray& ray, const Hit& hit, const Vec3f& entry) const {
   surface.hit = hit;
   surface.ray = &ray;
   ShadingContext& c = surface.context;
@@ -226,6 +243,12 @@ void Tracer::describe(Surface& surface, const Ray& ray, const Hit& hit) const {
   c.shadingNormal = turnToRay(normalize(toWorldNormal * c.objectNormal), ray.direction);
 
   describe(c, ray);
+  if (!c.frontSide) {
+    float cutAway = 0;
+    for (const Cut& cut : instance.entity->cuts)
+      cutAway = max(cutAway, endOf(cut, entry, c.position));
+    c.rayOrigin = entry + (c.position - entry) * cutAway;
+  }
   c.worldToObject = instance.toObject;
   c.objectTransform = instance.toWorld;
   c.mediumIor = c.frontSide ? 1 : ray.medium;
@@ -461,7 +484,7 @@ Vec3f Tracer::transmissionAlong(const Vec3f& origin, const Vec3f& direction, flo
     const auto hit = m_scene.nearest(ray.origin, direction, distance, visibility);
     if (!hit) return share;
     Surface surface;
-    describe(surface, ray, *hit);
+    describe(surface, ray, *hit, ray.origin);
     const Call call(*this, surface);
     for (std::size_t i = 0; i < surface.layers; ++i) {
       prepare(surface, i).material()->transmission(*this, surface.context);
@@ -550,7 +573,7 @@ Vec3f Tracer::indirectDiffuse(const Vec3f& P, const Vec3f& N, float importance) 
       break;
     }
     Surface surface;
-    describe(surface, ray, *hit);
+    describe(surface, ray, *hit, ray.origin);
     Bounce bounce{.direction = ray.direction, .medium = ray.medium};
     for (std::size_t i = 0; i < surface.layers && bounce.past && share != Vec3f(); ++i) {
       bounce = scatter(surface, i);

@@ -123,7 +123,7 @@ class Tracer final : public ShadingServices {
   static void goThrough(Ray& ray, const Surface& surface);
 
   void describe(ShadingContext& context, const Ray& ray) const;
-  void describe(Surface& surface, const Ray& ray, const Hit& hit) const;
+  void describe(Surface& surface, const Ray& ray, const Hit& hit, const Vec3f& entry) const;
   static const Shader& prepare(Surface& surface, std::size_t layer);
   static Vec3f leave(const Surface& surface, const Vec3f& P, const Vec3f& direction);
   static Vec3f bulge(const Surface& surface);

@@ -190,6 +190,17 @@ TEST(MeshRepair, TurnedBodiesThatTouchAreRepaired) {
   }
 }
 
+// Rounding makes the second one stand out a little or not.
+TEST(MeshRepair, TurnedSocketsThatEndFlushStayOpen) {
+  for (double angle = 0; angle < 1.5; angle += 0.1) {
+    CompactMesh mesh =
+        makeBoxes({{{40, 30, 20}, {0, 0, 0}, angle}, {{8, 8, 8}, {32, 11, 12}, angle, true}});
+    EXPECT_TRUE(uniteBodies(mesh)) << angle;
+    EXPECT_EQ(countHoles(mesh), 0) << angle;
+    EXPECT_NEAR(volumeOf(mesh), 24000 - 512, 0.01) << angle;
+  }
+}
+
 // Each shows a picture of its own, so that scraps between them couldn't be joined afterwards.
 TEST(MeshRepair, BodiesThatHardlyCrossAtACornerLeaveNoScraps) {
   for (const double depth : {0., 1e-7, 3e-7, 1e-6}) {

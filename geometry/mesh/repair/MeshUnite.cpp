@@ -58,6 +58,7 @@ class Union {
   bool leaveCrowdedSheets();
   bool turnInsideOut();
   bool liesIn(const Piece& piece, std::span<const Piece> bodies) const;
+  Point placeWithin(const Piece& piece, int vertex) const;
 
   std::vector<int> split();
   void linkParts();
@@ -71,7 +72,7 @@ class Union {
   double solidAngle(int t, const Point& p) const;
   Point placeOf(int point) const;
   Vector areaOf(const TrianglePart& part) const;  // doubled
-  double volumeOf(const TrianglePart& part) const;
+  double volumeOf(const TrianglePart& part, const Point& origin) const;
 
   CompactMesh& m_mesh;
   const CompactMesh m_surface;  // without seams
@@ -188,7 +189,7 @@ bool Union::liesIn(const Piece& piece, std::span<const Piece> bodies) const {
     }
     return winding > 0.5;
   };
-  if (bodies.size() == 1 && !bodies[0].box.contains(piece.box)) return false;
+  if (bodies.size() == 1 && !bodies[0].box.contains(piece.box.mid())) return false;
   Array<int> corners;
   for (const int t : piece.triangles) {
     for (const int v : m_surface.getTriangles()[t].vertices) corners.append(v);
@@ -196,9 +197,17 @@ bool Union::liesIn(const Piece& piece, std::span<const Piece> bodies) const {
   for (int axis = 0; axis < 3; ++axis) {
     const auto [low, high] =
         std::ranges::minmax_element(corners, {}, [&](int v) { return m_places[v][axis]; });
-    if (!isInside(m_places[*low]) || !isInside(m_places[*high])) return false;
+    if (!isInside(placeWithin(piece, *low)) || !isInside(placeWithin(piece, *high))) return false;
   }
   return true;
+}
+
+// Beside the body's corner, further in than rounding can move it out of a side with which it is
+// flush.
+Point Union::placeWithin(const Piece& piece, int vertex) const {
+  constexpr double kFurther = 2000;  // than pieces grow
+  const Point corner = m_surface.getVertices()[vertex].asPoint();
+  return corner + (corner - m_places[vertex]) * std::copysign(kFurther, piece.volume);
 }
 
 // Of the triangle as seen from the point (van Oosterom and Strackee).
@@ -297,11 +306,12 @@ void Union::chooseIn(const std::vector<int>& cluster) {
   const int largest = *std::ranges::max_element(
       cluster, {}, [&](int part) { return areaOf(m_parts[part]).length2(); });
   const int outside = m_depths[largest] - depthBefore(cluster, largest);
+  const Point origin = placeOf(m_parts[largest].corners[0]);
   double kept = 0, lost = 0;
   for (const int part : cluster) {
     m_isKept[part] = m_depths[part] == outside;
-    if (m_isKept[part]) kept += volumeOf(m_parts[part]);
-    if (m_depths[part] == outside - 1) lost += volumeOf(m_parts[part]);
+    if (m_isKept[part]) kept += volumeOf(m_parts[part], origin);
+    if (m_depths[part] == outside - 1) lost += volumeOf(m_parts[part], origin);
   }
   if (std::abs(lost) > kMostLost * std::abs(kept)) m_isSound = false;
 }
@@ -332,9 +342,9 @@ Vector Union::areaOf(const TrianglePart& part) const {
   return cross(placeOf(part.corners[1]) - first, placeOf(part.corners[2]) - first);
 }
 
-// Six times what lies below it.
-double Union::volumeOf(const TrianglePart& part) const {
-  return (placeOf(part.corners[0]) - pieceOf(part.triangle).box.min) * areaOf(part);
+// Six times what lies between it and the origin.
+double Union::volumeOf(const TrianglePart& part, const Point& origin) const {
+  return (placeOf(part.corners[0]) - origin) * areaOf(part);
 }
 
 bool Union::unite() {

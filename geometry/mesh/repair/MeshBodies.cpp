@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <array>
 #include <numeric>
+#include <span>
 #include <utility>
 #include <vector>
 
@@ -93,6 +94,18 @@ class Windings {
   std::vector<bool> m_isTurned;  // against the next one
 };
 
+// Visits each edge with its sides: number 3 t + i runs from corner i of triangle t to the next one.
+template <class Visit>
+void forEachEdge(const CompactMesh& mesh, const Visit& visit) {
+  Array<MeshLine> edges = triangleEdges(mesh);
+  const Array<int> order = sortEdges(mesh.getNumVertices(), edges);
+  for (int begin = 0, end; begin < order.size(); begin = end) {
+    const MeshLine& edge = edges[order[begin]];
+    for (end = begin; end < order.size() && sameEnds(edge, edges[order[end]]);) ++end;
+    visit(edge, std::span(order.data() + begin, order.data() + end));
+  }
+}
+
 // Two triangles that have an edge for themselves stay together, so that a body never gives up its
 // own neighbours for those of another one that lies at the same place. All others get vertices of
 // their own, and where a piece would have one side only it is cut open.
@@ -103,21 +116,16 @@ CompactMesh takeApart(const CompactMesh& mesh) {
   loose.resizeTriangleArray(n);
   JoinedSets corners;
   Windings windings(n);
-  Array<MeshLine> edges = triangleEdges(mesh);
-  const Array<int> order = sortEdges(mesh.getNumVertices(), edges);
-  for (int begin = 0, end; begin < order.size(); begin = end) {
-    const MeshLine edge = edges[order[begin]];
-    for (end = begin; end < order.size() && sameEnds(edge, edges[order[end]]);) ++end;
-    if (end - begin != 2) continue;
-    const int t = order[begin] / 3, u = order[begin + 1] / 3;
-    const bool runAlike =
-        mesh.getTrianglesRaw()[order[begin]] == mesh.getTrianglesRaw()[order[begin + 1]];
-    if (!windings.join(t, u, runAlike)) continue;
+  forEachEdge(mesh, [&](const MeshLine& edge, std::span<const int> sides) {
+    if (sides.size() != 2) return;
+    const int t = sides[0] / 3, u = sides[1] / 3;
+    const bool runAlike = mesh.getTrianglesRaw()[sides[0]] == mesh.getTrianglesRaw()[sides[1]];
+    if (!windings.join(t, u, runAlike)) return;
     for (const int v : edge.vertices) {
       corners.join(3 * t + cornerOf(mesh.getTriangles()[t], v),
                    3 * u + cornerOf(mesh.getTriangles()[u], v));
     }
-  }
+  });
   for (int i = 0; i < 3 * n; ++i) {
     loose.getVertices()[i] = mesh.getVertices()[mesh.getTrianglesRaw()[i]];
     loose.getTrianglesRaw()[i] = corners.find(i);
@@ -133,6 +141,8 @@ class Pieces {
     m_number = meshComponents(surface, m_neighbours, &m_pieceOf);
   }
   std::vector<bool> findOwn(const CompactMesh& mesh, const TriangleFinder& finder) const;
+  kr::vector<int> findScraps(const CompactMesh& mesh, const TriangleFinder& finder,
+                             const std::vector<bool>& isOwn) const;
   std::vector<bool> findTwisted() const;
   int operator()(int triangle) const { return m_pieceOf[triangle]; }
 
@@ -171,6 +181,34 @@ std::vector<bool> Pieces::findOwn(const CompactMesh& mesh, const TriangleFinder&
   std::vector<bool> isOwn;
   for (const Piece& piece : pieces) isOwn.push_back(piece.isOwn());
   return isOwn;
+}
+
+// Beside others, a single triangle behind one of a body or sheet, and two back to back that enclose
+// nothing. Several such pairs side by side are a wall and stay.
+kr::vector<int> Pieces::findScraps(const CompactMesh& mesh, const TriangleFinder& finder,
+                                   const std::vector<bool>& isOwn) const {
+  std::vector<int> backs;
+  for (int t = 0; t < mesh.getNumTriangles(); ++t)
+    backs.push_back(finder.findBack(mesh.getTriangles()[t]));
+  const auto isBacked = [&](int side) { return backs[side / 3] >= 0; };
+  BitVector isBesideOthers(mesh.getNumTriangles()), isInWall(mesh.getNumTriangles());
+  forEachEdge(mesh, [&](const MeshLine&, std::span<const int> sides) {
+    const auto numBacked = std::ranges::count_if(sides, isBacked);
+    for (const int side : sides) {
+      if (sides.size() > 2) isBesideOthers.setBit(side / 3);
+      if (numBacked > 2) isInWall.setBit(side / 3);
+    }
+  });
+  kr::vector<int> scraps;
+  for (int t = 0; t < mesh.getNumTriangles(); ++t) {
+    const int back = backs[t];
+    if (back < 0 || !isBesideOthers.isBitSet(t)) continue;
+    const bool isSingle = m_neighbours.numTris(t) == 0 && isOwn[m_pieceOf[back]];
+    const bool isFold = m_pieceOf[t] == m_pieceOf[back] && m_neighbours.numTris(t) == 3 &&
+                        m_neighbours.numTris(back) == 3 && !isInWall.isBitSet(t);
+    if (isSingle || isFold) scraps.append(t);
+  }
+  return scraps;
 }
 
 // Whether both pass their common edge the same way.
@@ -213,6 +251,10 @@ bool meshSeparateBodies(CompactMesh& mesh) {
   const CompactMesh surface = meshJoinPlaces(loose, places);
   const Pieces pieces(surface);
   const std::vector<bool> isOwn = pieces.findOwn(mesh, finder), isTwisted = pieces.findTwisted();
+  if (const kr::vector<int> scraps = pieces.findScraps(mesh, finder, isOwn); !scraps.isEmpty()) {
+    MeshDeleteSelected{mesh}(*SimpleMeshCache().getAdjTris(mesh), scraps);
+    return true;
+  }
 
   struct Corner {
     int vertex, place;  // -1 where it belongs to no piece of its own

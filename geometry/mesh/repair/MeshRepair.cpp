@@ -105,7 +105,10 @@ bool MeshRepair::repair() {
       meshRemoveDuplicateTris(*m_mesh, *adjacency(), m_characteristics->getDuplicateTrisResult());
       break;
     case MeshCharacteristics::kManifold:
-      if (m_characteristics->getNumNonManifoldEdges() > 0 && meshSeparateBodies(*m_mesh)) break;
+      if (m_characteristics->getNumNonManifoldEdges() > 0) {
+        if (meshSeparateBodies(*m_mesh)) break;
+        m_wasClosed = m_wasClosed || isClosed(*m_mesh);
+      }
       meshMakeManifold(*m_mesh, *adjacency(), m_characteristics->getManifoldResult());
       break;
     case MeshCharacteristics::kOriented:
@@ -127,9 +130,10 @@ bool MeshRepair::repair() {
 
 void MeshRepair::unite() {
   m_triedUniting = true;
-  m_wasClosed = isClosed(*m_mesh);
+  const bool isToStayClosed = isClosed(*m_mesh);
+  m_wasClosed = m_wasClosed || isToStayClosed;
   if (!meshUniteBodies(*m_mesh)) m_hasLostParts = true;
-  if (!m_wasClosed || isClosed(*m_mesh)) return;
+  if (!isToStayClosed || isClosed(*m_mesh)) return;
   // Bodies whose edges touch, each with a picture of its own: what belongs to whom is found next.
   krUtil::Progress progress;
   meshCompact(*m_mesh, progress);

@@ -411,6 +411,16 @@ TEST(MeshRepair, OpensNoBodyToMendAnother) {
        },
        3},
       {"two triangles back to back on an edge", addFlap, 27},
+      {"two back to back across a side, and two on a triangle of another one",
+       [](CompactMesh& box) {
+         const int a = box.getTriangles()[0][0], b = box.getTriangles()[0][1];
+         const int d = box.getTriangles()[1][2];
+         MeshTriangle& last = box.getTriangles()[box.getNumTriangles() - 1];
+         const MeshTriangle kept = last;
+         std::swap(last[0], last[1]);
+         addTriangles(box, {{{a, b, d}}, {{b, a, d}}, kept, kept});
+       },
+       27},
       {"a fin on an edge that has another diagonal on each side",
        [](CompactMesh& box) {
          const int c = box.getNumVertices(), d = c + 1;

@@ -11,8 +11,9 @@ namespace krGeom {
 // triangles that cross and sharp folds. Copies share the characteristics.
 //
 // Holes are no fault. Bodies that cross become one, and a sheet stays whole where something goes
-// through it (meshUniteBodies). Triangles that fold are deleted, and the holes are filled: the
-// shape changes there by about the size of these triangles.
+// through it (meshUniteBodies). A body inside another that it doesn't touch stays, and so counts
+// twice in a volume. Triangles that fold are deleted, and the holes are filled: the shape changes
+// there by about the size of these triangles.
 class MeshRepair {
  public:
   explicit MeshRepair(CompactMesh& mesh)

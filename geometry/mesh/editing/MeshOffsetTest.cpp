@@ -192,6 +192,52 @@ TEST_F(MeshOffsetTest, RoofsOfAnyPitchAreHollow) {
   }
 }
 
+// Of rectangles above each other, the first and the last filled. Each has half its two lengths and
+// a height.
+CompactMesh makeStack(const std::vector<std::array<double, 3>>& rectangles) {
+  std::vector<MeshVertex> vertices;
+  std::vector<MeshTriangle> triangles{{{0, 2, 1}}, {{0, 3, 2}}};
+  for (const auto& [x, y, z] : rectangles) {
+    const int first = int(vertices.size());
+    for (const auto& [sideX, sideY] : {std::pair(-1, -1), {1, -1}, {1, 1}, {-1, 1}})
+      vertices.push_back({float(sideX * x), float(sideY * y), float(z)});
+    for (int i = 0; first > 0 && i < 4; ++i) {
+      const int a = first + i, b = first + (i + 1) % 4;
+      triangles.insert(triangles.end(), {{{a - 4, b - 4, b}}, {{a - 4, b, a}}});
+    }
+  }
+  const int last = int(vertices.size()) - 4;
+  triangles.insert(triangles.end(), {{{last, last + 1, last + 2}}, {{last, last + 2, last + 3}}});
+  CompactMesh mesh(int(vertices.size()), vertices.data(), nullptr, nullptr, nullptr);
+  mesh.copyTriangles(int(triangles.size()), triangles.data());
+  return mesh;
+}
+
+// There the first place of a copy is beyond the wall, and its right one far from the rim.
+TEST_F(MeshOffsetTest, BodiesWithThinRimsAreHollow) {
+  const struct {
+    const char* name;
+    std::vector<std::array<double, 3>> body, hollow;
+    double wall;
+  } cases[] = {
+      {"a low lid",
+       {{6, 5, 0}, {6, 5, 0.3}, {1.2, 0.2, 2.3}},
+       {{5.72, 4.72, 0.2}, {1.16, 0.16, 2.1}},
+       0.2},
+      {"a tray",
+       {{30, 25, 0}, {30, 25, 40}, {28.8, 23.8, 40}, {28.8, 23.8, 36}},
+       {{28, 23, 2}, {28, 23, 34}},
+       2},
+  };
+  for (const auto& c : cases) {
+    m_mesh = makeStack(c.body);
+    m_cache.clear();
+    const std::unique_ptr<CompactMesh> inside(offset(c.wall).calculate(false));
+    const double expected = volume(makeStack(c.hollow));
+    EXPECT_NEAR(-volume(*inside), expected, 1e-3 * expected) << c.name;
+  }
+}
+
 // Folded up from five rectangles that share the bottom's corners only.
 TEST_F(MeshOffsetTest, WallsThatOnlyTouchMeetInside) {
   constexpr MeshVertex kVertices[] = {{0, 0, 0}, {3, 0, 0}, {3, 2, 0}, {0, 2, 0},

@@ -3,10 +3,8 @@
 #include <algorithm>
 #include <cmath>
 #include <optional>
-#include <utility>
 
 #include "geometry/mesh/editing/OffsetWay.h"
-#include "geometry/mesh/elements/TriangleEdges.h"
 #include "krLinear/operations.h"
 #include "krUtil/blocks.h"
 
@@ -17,11 +15,17 @@ using krLinear::Normal;
 using krLinear::Point;
 using krLinear::Vector;
 
-// Whether a copy may stay at a place. Where bodies touch, the other one's side may be found, which
-// faces away. Just at the distance no copy is beyond a wall, unless that has no thickness.
-bool isFree(const OffsetSurface::Foot& foot) {
-  constexpr double kExact = 0.002;  // planes are reached nearly so
-  return foot.gap > 1 - kExact && (foot.isInside || foot.gap < 1 + kExact);
+constexpr double kExact = 0.002;  // in distances: planes are reached nearly so
+
+// The shortest way to all planes, or the mean of their normals where there is none. Its direction
+// is the normal of a copy that lies on them: unlike a mean, it faces away from none.
+Vector wayTo(const kr::vector<OffsetPlane>& planes) {
+  if (planes.isEmpty()) return Normal::zAxis;
+  if (const std::optional<Vector> way = findOffsetWay(planes)) return *way;
+  Vector sum;
+  for (const OffsetPlane& plane : planes) sum += plane.normal;
+  const Normal mean(sum);
+  return mean.isValid() ? mean : planes[0].normal;
 }
 
 // For one vertex.
@@ -31,46 +35,55 @@ class PlaceFinder {
       : m_surface(surface),
         m_start(surface.point(vertex)),
         m_around(surface.adjacency().triIndices(vertex)),
-        m_numAround(surface.adjacency().numTris(vertex)),
-        m_vertex(vertex) {}
+        m_numAround(surface.adjacency().numTris(vertex)) {}
 
   OffsetPlace find() {
     if (m_numAround == 0) return {};
     OffsetPlace place = findFirst();
     place.way *= std::min(1.0, longestTip() / place.way.length());
-    if (!isFree(m_surface.footOf(at(place.way))) && !settle(place)) drawBack(place);
+    if (!isFree(place.way) && !settle(place)) drawBack(place);
     return place;
   }
 
  private:
   Point at(const Vector& way) const { return m_start - way * m_surface.distance(); }
 
-  // On the shortest way that keeps the distance from all triangles around the vertex. The normal is
-  // their mean, in which the ones at sharp edges weigh more. It is the way, too, where it misses
-  // the planes by nothing to speak of, or where there is no such way.
+  // Whether a copy may stay at a place: at the distance from all, and inside. Where bodies touch,
+  // the other one's side may be found, which faces away.
+  bool isFree(const Vector& way) const {
+    const OffsetSurface::Foot foot = m_surface.footOf(at(way));
+    return foot.gap > 1 - kExact &&
+           (foot.isInside || (foot.gap < 1 + kExact && isOwn(foot.point, at(way))));
+  }
+
+  // Whether a foot lies on a triangle around the vertex, too, on whose inner side the place is.
+  bool isOwn(const Point& foot, const Point& place) const {
+    const double distance = m_surface.distance();
+    return std::any_of(m_around, m_around + m_numAround, [&](int t) {
+      if (m_surface.normal(t) * (foot - place) / distance <= 0) return false;
+      const std::optional<Point> closest = closestOn(t, foot);
+      return closest && krLinear::distance(*closest, foot) < kExact * std::abs(distance);
+    });
+  }
+
+  std::optional<Point> closestOn(int triangle, const Point& place) const {
+    const CompactMesh& mesh = m_surface.mesh();
+    MeshCoord foot;
+    if (!foot.project(triangle, mesh.getVerticesRaw(), mesh.getTrianglesRaw(), place)) return {};
+    return foot.evaluate(mesh.getVertices(), mesh.getTriangles());
+  }
+
+  // On the shortest way that keeps the distance from all triangles around the vertex.
   OffsetPlace findFirst() const {
-    constexpr double kLeastMiss = 1e-3;
     constexpr double kLongest = 30;  // an edge of 4 degrees; also where triangles are turned over
     kr::vector<OffsetPlane> planes;
-    Vector sum;
     for (int i = 0; i < m_numAround; ++i) {
-      const int t = m_around[i];
-      const Normal& normal = m_surface.normal(t);
-      if (!normal.isValid()) continue;
-      planes.append({normal});
-      const MeshTriangle& corners = m_surface.mesh().getTriangles()[t];
-      const int next = corners[nextCorner(cornerOf(corners, m_vertex))];
-      const int beside = m_surface.across(t, m_vertex, next);
-      if (beside < 0 || !m_surface.normal(beside).isValid()) continue;
-      sum += (normal + m_surface.normal(beside)) * angle(normal, m_surface.normal(beside));
+      const Normal& normal = m_surface.normal(m_around[i]);
+      if (normal.isValid()) planes.append({normal});
     }
-    Normal mean(sum);
-    if (sum.length() < krLinear::epsilonTol)
-      mean = planes.isEmpty() ? Normal::zAxis : planes[0].normal;
-    const auto isMissed = [&](const OffsetPlane& plane) { return plane.miss(mean) > kLeastMiss; };
-    std::optional<Vector> way;
-    if (std::any_of(planes.begin(), planes.end(), isMissed)) way = findOffsetWay(planes);
-    return {OffsetPlace::kApart, mean, way && way->length() < kLongest ? *way : mean};
+    const Vector way = wayTo(planes);
+    const Normal normal(way);
+    return {OffsetPlace::kApart, normal, way.length() < kLongest ? way : normal};
   }
 
   // How long the first way may be. Where sides meet at a sharp edge, theirs meet far off. They need
@@ -104,30 +117,33 @@ class PlaceFinder {
   // thin walls.
   bool settle(OffsetPlace& copy) {
     constexpr int kMostSteps = 12;  // few need more than four
-    // Out of grooves the way may be long. Without a limit tight places of scans have more folds.
-    const double farthest = m_surface.distance() < 0 ? 10 : 4 * copy.way.length();
+    // Out of grooves the way may be long, and below flat slopes the place is far from the rim.
+    // Without a limit tight places of scans have more folds.
+    const bool isOutwards = m_surface.distance() < 0;
+    const double farthest = isOutwards ? 10 : std::max(4 * copy.way.length(), longestTip());
     for (int i = 0; i < m_numAround; ++i) addPlane(m_around[i]);
     m_numOwn = m_planes.size();
     Vector way = copy.way;
-    bool wasInside = false, isSettled = false;
+    std::optional<Vector> inner;  // the last way that ended inside: the search starts from there
+    bool isSettled = false;
     for (int step = 0; step < kMostSteps; ++step) {
       const OffsetSurface::Foot foot = m_surface.footOf(at(way));
       if (foot.triangle < 0) return false;
-      if (isFree(foot) && foot.isInside) {  // moved, it may be just at the distance beyond a wall
-        copy = {OffsetPlace::kMoved, meanOfReached(way), shorten(way, foot.gap)};
+      if (foot.isInside) inner = way;
+      if (foot.isInside && foot.gap > 1 - kExact) {
+        copy = {OffsetPlace::kMoved, normalAt(way), shorten(way, foot.gap)};
         if (isSettled) return true;
         isSettled = true;  // turned to this place, the planes may lead to a nearer one
       } else if (isSettled) {
         return true;
       }
-      wasInside |= foot.isInside;
-      if (!wasInside) {  // beyond a thin wall
-        way = way * 0.5;
+      if (!inner) {  // beyond a thin wall
+        inner = way = copy.way * middleOfWall(copy).taken;
         continue;
       }
       addPlane(foot.triangle);
-      for (int i = 0; i < m_planes.size() && foot.isInside; ++i)
-        if (!staysStraight(i)) turnPlane(i, at(way));
+      for (int i = 0; i < m_planes.size() && (foot.isInside || !isOutwards); ++i)
+        if (!staysStraight(i)) turnPlane(i, at(*inner));
       const std::optional<Vector> next = findOffsetWay(m_planes);
       if (!next || next->length() > farthest) return isSettled;
       way = *next;
@@ -165,38 +181,46 @@ class PlaceFinder {
   // Turns a triangle's plane towards the place where its edge or corner is closest. So a copy need
   // only go around those of hollows, not beyond the planes of their sides.
   void turnPlane(int i, const Point& place) {
-    const CompactMesh& mesh = m_surface.mesh();
-    MeshCoord foot;
-    if (!foot.project(m_triangles[i], mesh.getVerticesRaw(), mesh.getTrianglesRaw(), place)) return;
-    const Point closest = foot.evaluate(mesh.getVertices(), mesh.getTriangles());
-    const Vector gap = (closest - place) / m_surface.distance();
+    const std::optional<Point> closest = closestOn(m_triangles[i], place);
+    if (!closest) return;
+    const Vector gap = (*closest - place) / m_surface.distance();
     constexpr double kOnSurface = 1e-3;  // as where walls only touch
     if (gap.length() < kOnSurface) return;
     const Normal normal(gap);
-    m_planes[i] = {normal, 1 + (m_start - closest) * normal / m_surface.distance()};
+    m_planes[i] = {normal, 1 + (m_start - *closest) * normal / m_surface.distance()};
   }
 
-  // Of the planes on which the way ends.
-  Normal meanOfReached(const Vector& way) const {
-    Vector sum;
+  // Of the surface that consists of the planes on which the way ends.
+  Normal normalAt(const Vector& way) const {
+    kr::vector<OffsetPlane> reached;
     for (const OffsetPlane& plane : m_planes) {
-      if (plane.miss(way) > -1e-3) sum += plane.normal;
+      if (plane.miss(way) > -1e-3) reached.append({plane.normal});
     }
-    return Normal(sum);
+    return Normal(wayTo(reached));
   }
 
-  // To the middle of the wall: as far as nothing is closer than the triangles around the vertex, or
-  // what is faces the same way. Next to a thin edge that is not far, but never nothing.
-  void drawBack(OffsetPlace& copy) const {
-    constexpr int kSteps = 6, kMost = 16;
-    constexpr double kLeast = 0.01;  // where the vertex touches another body
+  // As shares of a copy's way: up to where nothing is closer than the triangles around the vertex,
+  // or what is faces the same way, and just beyond.
+  struct Middle {
     double free = 0, taken = 1;
-    for (int step = 0; step < (free > 0 ? kSteps : kMost); ++step) {
-      const double middle = (free + taken) / 2;
+  };
+  Middle middleOfWall(const OffsetPlace& copy) const {
+    constexpr int kSteps = 6, kMost = 16;
+    Middle wall;
+    for (int step = 0; step < (wall.free > 0 ? kSteps : kMost); ++step) {
+      const double middle = (wall.free + wall.taken) / 2;
       const OffsetSurface::Foot foot = m_surface.footOf(at(copy.way * middle));
       const bool isAlike = foot.triangle >= 0 && m_surface.normal(foot.triangle) * copy.normal > 0;
-      (isAlike || foot.gap > 0.999 * middle ? free : taken) = middle;
+      const bool isFree = foot.isInside && (isAlike || foot.gap > 0.999 * middle);
+      (isFree ? wall.free : wall.taken) = middle;
     }
+    return wall;
+  }
+
+  // To the middle of the wall. Next to a thin edge that is not far, but never nothing.
+  void drawBack(OffsetPlace& copy) const {
+    constexpr double kLeast = 0.01;  // where the vertex touches another body
+    const double free = middleOfWall(copy).free;
     copy.state = OffsetPlace::kInWall;
     copy.way *= free > 0 ? free : kLeast;
   }
@@ -204,7 +228,7 @@ class PlaceFinder {
   const OffsetSurface& m_surface;
   const Point m_start;
   const int* const m_around;  // the triangles there
-  const int m_numAround, m_vertex;
+  const int m_numAround;
   kr::vector<int> m_triangles;  // that a copy which moves is to keep the distance from
   kr::vector<OffsetPlane> m_planes;
   int m_numOwn = 0;  // of them those around the vertex, which come first

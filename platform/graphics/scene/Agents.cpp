@@ -123,8 +123,9 @@ class LODAgent : public AAgent {
 };
 
 // The lines as triangles for effects that draw strokes. Lines that follow on each other share a
-// bend, and so do the last and the first of a closed run; lines without length are left out.
-SimpleMesh* bendsOf(const SimpleMesh& lines) {
+// bend, and so do the last and the first of a closed run; lines without length are left out. On thin
+// ones nobody would see the bends, which take time.
+SimpleMesh* bendsOf(const SimpleMesh& lines, bool areThin) {
   const AIndexBuffer* const indices = lines.IndexBuffer();
   const unsigned count = lines.VertexBuffer()->VertexCount();
   const auto same = [&](unsigned a, unsigned b) {
@@ -140,7 +141,7 @@ SimpleMesh* bendsOf(const SimpleMesh& lines) {
     const unsigned from = indices ? indices->Index(2 * i) : 2 * i;
     const unsigned to = indices ? indices->Index(2 * i + 1) : 2 * i + 1;
     if (std::max(from, to) >= count || same(from, to)) continue;
-    if (run < bends.size() && !same(bends.back()[2], from)) endRun();
+    if (run < bends.size() && (areThin || !same(bends.back()[2], from))) endRun();
     bends.push_back({run < bends.size() ? bends.back()[1] : from, from, to});
   }
   endRun();
@@ -166,7 +167,7 @@ class StrokeItem : public RenderItem {
     glLineWidth(1);
   }
   float mWidth = 1;
-  AutoPtr<SimpleMesh> mBends;  // of lines wider than a pixel
+  AutoPtr<SimpleMesh> mBends;  // of lines
 };
 
 class SwapAgent : public AAgent {
@@ -206,16 +207,18 @@ class SwapAgent : public AAgent {
   static const CacheContainer* Stroked(ADrawContext& context, ARenderNode& node,
                                        const LineStroke& stroke) {
     static UString* const style = Intern(u"LineWeightFragment");
-    static UString* const thin = Intern(u"Stock_Solid");
-    static UString* const wide = Intern(u"Stock_Stroke");
+    static UString* const plain = Intern(u"Stock_Solid");
+    static UString* const ribbon = Intern(u"Stock_Stroke");
     UString* const data = AttributeLODList::BaseDataID();
     AttributeCache& cache = *node.Attributes();
     const CacheContainer* made = cache.GetCacheContainer(data, style, 14);
     if (made && made->Count() > 0) return made;
     const CacheContainer* items =
         cache.GetCacheContainer(data, AttributeLODList::UnstylizedID(), 14);
-    const bool isWide = stroke.LineWeight() > 1 && AreLines(items);
-    ARenderEffect* effect = AcquireEffect(context.VirtualDevice(), isWide ? wide : thin);
+    // Also where the graphics interface has such lines itself: Mesa's software driver leaves out the
+    // half of them that lies across the edge of a block of 64 pixels.
+    const bool areLines = stroke.LineWeight() >= 1 && AreLines(items);
+    ARenderEffect* effect = AcquireEffect(context.VirtualDevice(), areLines ? ribbon : plain);
     if (!items || !effect) return items;
     const AutoPtr<SolidEffectInstance> instance(
         dynamic_cast<SolidEffectInstance*>(effect->NewInstance()));
@@ -227,7 +230,8 @@ class SwapAgent : public AAgent {
       auto* item = new StrokeItem;
       item->mWidth = stroke.LineWeight();
       item->RenderGeometry(items->At(i)->RenderGeometry());
-      if (isWide) item->mBends = bendsOf(static_cast<SimpleMesh&>(*item->RenderGeometry()));
+      if (areLines)
+        item->mBends = bendsOf(static_cast<SimpleMesh&>(*item->RenderGeometry()), item->mWidth < 2);
       item->EffectInst(instance);
       item->ObjectID(items->At(i)->ObjectID());
       cache.AddCache(data, style, item, 14, 0);

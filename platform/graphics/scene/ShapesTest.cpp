@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <span>
+
 #include "QVR/Text.h"
 #include "platform/graphics/test/Pictures.h"
 
@@ -14,6 +16,21 @@ class Colored : public Node {
  public:
   explicit Colored(EffectInstance* effect) { this->mEffectInst = effect; }
 };
+
+// White lines between each two points.
+GeometryNode* lineNode(std::span<const float> points, float width) {
+  VertexBufferBuilder vertices(nullptr);
+  vertices.VertexFormat(FormatCache().Acquire(kVertexPosition));
+  vertices.SetVertices(int(points.size() / 3), points.data());
+  auto* const node = new GeometryNode;
+  node->RenderGeometry(
+      new SimpleMesh(kLineList, vertices.ToVertexBuffer(0, 0, 0), nullptr, nullptr));
+  const AutoPtr<StyleGraph> style(
+      ObjModel::Factory().CreateAs<StyleGraph>(StyleGraphs::Symbolize()));
+  style->Input(StyleParameters::LineStroke())->AsObject(new LineStroke(width, 0xFFFFFFFF));
+  node->Style(style);
+  return node;
+}
 
 TEST(Shapes, DrawTextLinesAndDisks) {
   Canvas canvas(kFormatBGRA8, 4);
@@ -104,18 +121,8 @@ TEST(Shapes, WideLinesBendWithoutNotches) {
   for (const auto& [from, to] : lines)
     points.insert(points.end(), {from.x / 100, from.y / 100, 0, to.x / 100, to.y / 100, 0});
 
-  VertexBufferBuilder vertices(nullptr);
-  vertices.VertexFormat(FormatCache().Acquire(kVertexPosition));
-  vertices.SetVertices(int(points.size() / 3), points.data());
-  const AutoPtr<GeometryNode> node(new GeometryNode);
-  node->RenderGeometry(
-      new SimpleMesh(kLineList, vertices.ToVertexBuffer(0, 0, 0), nullptr, nullptr));
-  const AutoPtr<StyleGraph> style(
-      ObjModel::Factory().CreateAs<StyleGraph>(StyleGraphs::Symbolize()));
-  style->Input(StyleParameters::LineStroke())->AsObject(new LineStroke(2 * kHalfWidth, 0xFFFFFFFF));
-  node->Style(style);
   const AutoPtr<ARenderList> world(new ARenderList);
-  world->AddNode(node);
+  world->AddNode(lineNode(points, 2 * kHalfWidth));
 
   for (const int samples : {1, 4}) {
     SCOPED_TRACE(samples);
@@ -146,6 +153,28 @@ TEST(Shapes, WideLinesBendWithoutNotches) {
     EXPECT_EQ(missing, 0);
     EXPECT_EQ(beyond, 0);
   }
+}
+
+// Some drivers lose the half of a line that lies across the edge of a block of 64 pixels.
+TEST(Shapes, ThinLinesAreAsDarkEverywhere) {
+  ASSERT_TRUE(device());
+  for (const bool isUpright : {false, true})
+    for (float place = 54; place < 67; place += 0.125f) {
+      const float at = 2 * place / (isUpright ? kWidth : kHeight) - 1;
+      const float points[] = {isUpright ? at : -1, isUpright ? -1 : at, 0,
+                              isUpright ? at : 1,  isUpright ? 1 : at,  0};
+      const AutoPtr<ARenderList> world(new ARenderList);
+      world->AddNode(lineNode(points, 1));
+      const Canvas canvas(kFormatBGRA8, 4);
+      const AutoPtr<ADrawContext> context(new ADrawContext(device()));
+      AutoPtr<ScriptPipeRenderer>(new ScriptPipeRenderer(u"SwapAgent,DrawAgent"))
+          ->Render(*context, world);
+      float ink = 0;
+      const std::vector<Pixel> picture = pixels(*canvas.color);
+      for (const Pixel& p : picture)
+        ink += float(p.green - picture[0].green) / (255 - picture[0].green);
+      ASSERT_NEAR(ink / (isUpright ? kHeight : kWidth), 1, 0.01f) << isUpright << ' ' << place;
+    }
 }
 
 TEST(Shapes, TextShowsNoEscapes) {

@@ -167,6 +167,7 @@ TEST(FaceLoops, OfTwoHalfRingsAWallTakesThoseOnOneSide) {
   } cases[] = {{"oblique", prism(2, 1), oblique, 2},
                {"elbow", prism(2, 1), bend(90), 2},
                {"half a ring", prism(2, 1), bend(180), 2},
+               {"with a ring between", prism(2, 2), flat, 4},
                {"split seam", split, flat, 2},
                {"oblique with a split seam", split, oblique, 2},
                {"plate with a lens at each end", prism(2, 1), plate, 0}};

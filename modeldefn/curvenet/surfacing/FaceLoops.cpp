@@ -21,6 +21,8 @@ using namespace surfalign;
 constexpr double kStraight = 0.9962;  // cosine of 5 degrees: curves drawn as one run straight on
 constexpr double kSameSide = 0.9;     // cosine, seen along a curve, of branches into one face
 constexpr double kOutOfPlane = 0.1;   // sine, or triple product of unit tangents at a crease
+// The ring of a leaf has two edges, and its walls have four, or more where the seams are in pieces.
+constexpr int kCreaseLength = 8;
 constexpr int kNever = std::numeric_limits<int>::max() / 2;
 // When all loops below this length are taken, little but the outline is left to look at.
 constexpr int kLongLoop = 32;
@@ -67,7 +69,9 @@ class LoopSearch {
   bool mayFollow(int in, int out) const;
   // A loop over a crease counts as longer, so that the walls of a tube come before its rings. So
   // does one that is bent, and the sides of a bow come before its deck and frame as one face.
-  int penalty(int in, int out) const { return m_edges[opposite(in)].overCrease == out; }
+  int penalty(int in, int out) const {
+    return m_edges[opposite(in)].overCrease == out ? kCreaseLength : 0;
+  }
 
   int measureWayBack(int start, int longest);
   int search(int start, int length);

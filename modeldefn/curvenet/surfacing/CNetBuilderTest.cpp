@@ -408,6 +408,26 @@ TEST(FaceSplit, ARoundOutlineHasNoSides) {
   }
 }
 
+TEST(FaceSplit, AMouthStaysOpenWhenItsRimIsDragged) {
+  const auto arch = [](const Vec& p) { return 30 * (p.y > 0 ? unit(p) : p); };
+  const struct {
+    const char* name;
+    Polyline rim;
+    Mapping map;
+  } cases[] = {{"round", path({{1, 0}, {0, 1}, {-1, 0}, {0, -1}, {1, 0}}), ball},
+               {"half round", path({{-1, 0}, {1, 0}, {1, 1}, {-1, 1}, {-1, 0}}), arch}};
+  for (const auto& c : cases) {
+    const auto topology = sketch({c.rim}, c.map);
+    for (CNetCrvTopo::Vertex* vertex : topology->getVertices())
+      for (double step : {0.0, 0.2, -0.2}) {
+        drag(*vertex, {step, step, step});
+        const OwnedNetwork network(CNetBuilder().build(*topology));
+        EXPECT_EQ(network->Faces(), 0) << c.name << ", dragged by " << step;
+        drag(*vertex, {-step, -step, -step});
+      }
+  }
+}
+
 TEST(FaceSplit, SlightCornersNeedNotFaceEachOther) {
   for (bool inPairs : {false, true})
     for (double offset : {0.0, 1e-4, 1e-3, 1e-2, 0.1}) {

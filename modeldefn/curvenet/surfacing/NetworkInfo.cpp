@@ -1,7 +1,6 @@
 #include "modeldefn/curvenet/surfacing/NetworkInfo.h"
 
 #include <deque>
-#include <numbers>
 
 #include "modeldefn/curvenet/surfacing/SplineTools.h"
 
@@ -113,7 +112,7 @@ void CNetFaceInfo::OrderSegments() {
 
 int CNetFaceInfo::FindG1Breaks(double dist, double ang) {
   constexpr double kSlightCorner = 0.17365;  // sine of 10 degrees
-  const size_t leastCorners = Quadrified() ? 4 : 3;
+  const size_t leastCorners = Quadrified() ? 4 : 0;
   for (CNetSegmentInfo* segment : m_segments) segment->FindConnectingSpline();
   const int count = Segments();
   std::vector<double> turns;
@@ -122,19 +121,11 @@ int CNetFaceInfo::FindG1Breaks(double dist, double ang) {
     turns.push_back(turnAt(*Segment((i + count - 1) % count), *Segment(i), dist));
     if (!(turns[i] <= ang)) m_breaks.push_back(i);
   }
-  const auto isSlight = [&](int i) { return turns[i] < kSlightCorner; };
-  const auto allBreaks = m_breaks;
-  double turnWithin = 0;  // of all sides
   while (m_breaks.size() > leastCorners) {
     const auto flattest = std::ranges::min_element(m_breaks, {}, [&](int i) { return turns[i]; });
-    if (!isSlight(*flattest)) break;
-    turnWithin += turns[*flattest];
+    if (!(turns[*flattest] < kSlightCorner)) break;
     m_breaks.erase(flattest);
   }
-  // A round outline of many short lines has no three corners: a side would run all the way round.
-  constexpr double kQuarterTurn = std::numbers::pi / 2;
-  if (!Quadrified() && turnWithin > kQuarterTurn && std::ranges::any_of(m_breaks, isSlight))
-    m_breaks = allBreaks;
   return int(m_breaks.size());
 }
 

@@ -123,8 +123,8 @@ class LODAgent : public AAgent {
 };
 
 // The lines as triangles for effects that draw strokes. Lines that follow on each other share a
-// bend, and so do the last and the first of a closed run; lines without length are left out. On thin
-// ones nobody would see the bends, which take time.
+// bend, and so do the last and the first of a closed run; lines without length are left out. On
+// thin ones nobody would see the bends, which take time.
 SimpleMesh* bendsOf(const SimpleMesh& lines, bool areThin) {
   const AIndexBuffer* const indices = lines.IndexBuffer();
   const unsigned count = lines.VertexBuffer()->VertexCount();
@@ -215,8 +215,8 @@ class SwapAgent : public AAgent {
     if (made && made->Count() > 0) return made;
     const CacheContainer* items =
         cache.GetCacheContainer(data, AttributeLODList::UnstylizedID(), 14);
-    // Also where the graphics interface has such lines itself: Mesa's software driver leaves out the
-    // half of them that lies across the edge of a block of 64 pixels.
+    // Also where the graphics interface has such lines itself: Mesa's software driver leaves out
+    // the half of them that lies across the edge of a block of 64 pixels.
     const bool areLines = stroke.LineWeight() >= 1 && AreLines(items);
     ARenderEffect* effect = AcquireEffect(context.VirtualDevice(), areLines ? ribbon : plain);
     if (!items || !effect) return items;

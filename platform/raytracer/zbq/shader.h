@@ -71,7 +71,7 @@ Vec4f lookupTexture(const TextureHandle& handle, const Coordinates& at) {
 // A hit and what the shader makes of it. Positions and directions are in world space, directions
 // and normals have unit length. All three normals are turned toward the ray.
 struct ShadingContext {
-  Vec3f rayOrigin;     // start of this stretch of the ray
+  Vec3f rayOrigin;     // start of this stretch of the ray; of one inside a solid, where it went in
   Vec3f rayDirection;  // toward the surface
   Vec3f position;
   Vec3f shadingNormal;

@@ -32,7 +32,9 @@ class MeshGeometry : public Geometry, public krSupport::Guard {
 
   State getState() const { return m_state; }  // any thread may ask
   void setState(State state);
-  void requestRecompile();  // unless it is uncompiled; and marks it all dirty
+  // Unless it is uncompiled; and marks it all dirty. Nodes that share paged data have it read once
+  // for each of them.
+  void requestRecompile();
 
   // Only kept. Backs are hidden by getAppearance()->forceDrawPropertyS(u"sided", u"single").
   bool getDoubleSided() const { return m_doubleSided; }

@@ -22,7 +22,7 @@ class CollapseDataManager : public NodeVisitor, public krSupport::GeometryDataRe
 
   // Nothing in or below such a group is merged.
   static bool hidesSubgraph(const Group& group) {
-    return group.getIsDeleted() || !group.getIsVisible();
+    return group.getIsDeleted() || !group.isDisplayed();
   }
 
   void setSkipFunction(std::function<bool(const LodGroup&)> skip) { m_skip = std::move(skip); }

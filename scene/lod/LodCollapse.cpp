@@ -5,7 +5,6 @@
 #include "scene/lod/CollapseOcclusion.h"
 #include "scene/node/keepAlive.h"
 #include "scene/visitors/LeafNodeCollector.h"
-#include "scene/visitors/ReloadVisitor.h"
 #include "support/paging/GeometryDataManager.h"
 
 namespace krScene {
@@ -43,6 +42,8 @@ void copyPlaceAndOrigin(const Node& from, Node& to) {
   from.getMatrix(matrix);
   to.setMatrix(matrix);
   to.setLabel(from.getLabel());
+  to.setIsVisible(from.getIsVisible());
+  to.setIsAlternateVisible(from.getIsAlternateVisible());
   to.setProperty(Node::kOriginal, from.hasProperty(Node::kOriginal));
   if (from.getOriginalMatrix(matrix)) {
     to.setOriginalMatrix(matrix);
@@ -345,11 +346,8 @@ kr::Reference<Group> LodCollapse::unwrap(Group& parent) {
   group->setCollapseRoot(nullptr);
   replaceChild(parent, *this, *group);
   copyPlaceAndOrigin(*this, *group);
-  group->setIsAlternateVisible(getIsAlternateVisible());
   handOver(*getAppearance(), *group->getAppearance());
   group->setId(krSupport::Id(getId()));
-  ReloadVisitor reload;
-  group->accept(reload);
   return group;
 }
 

@@ -37,9 +37,11 @@ TEST(LodCollapse, MergesTheLevelsInPlaceAndGivesTheSubgraphBack) {
   inner->insertChild(mirrored);
   inner->setMatrix(shift(100));
   const auto switchedOff = groupOf({groupOf({makeLevels(2)})}), deleted = groupOf({makeLevels(2)});
+  const auto variant = makeLevels(1);
   switchedOff->setIsVisible(false);
+  variant->setIsAlternateVisible(false);
   deleted->setIsDeleted(true);
-  const auto node = collapseOf({five, hidden, makeLevels(0), switchedOff, deleted, inner});
+  const auto node = collapseOf({five, hidden, variant, makeLevels(0), switchedOff, deleted, inner});
   node->setMatrix(shift(0, 1000));
 
   ASSERT_TRUE(node->collapse());
@@ -63,7 +65,7 @@ TEST(LodCollapse, MergesTheLevelsInPlaceAndGivesTheSubgraphBack) {
   const int loaders = GeometryDataManager::instance().getLoaders().size();
   EXPECT_TRUE(node->resetCollapseState());
   EXPECT_EQ(GeometryDataManager::instance().getLoaders().size(), loaders - 1);
-  EXPECT_EQ(node->childCount(), 6);
+  EXPECT_EQ(node->childCount(), 7);
   EXPECT_EQ(Point() * worldOf(*five), Point(10, 1000, 0));
   EXPECT_TRUE(node->isDirty(LodCollapse::kDirtyLodCollapse));
 }
@@ -134,11 +136,45 @@ TEST(LodCollapse, MergesAgainWhenWhatWasMissingIsLoaded) {
   manager.removeGeometryDataLoader(loader);
 }
 
+TEST(LodCollapse, ReadsEqualPartsOnceAndDifferentOnesOneAfterTheOther) {
+  struct Loader : krSupport::GeometryDataLoader {
+    bool loadGeometry(Ref<GeometryData> data) override {
+      const int part = data == parts[0] ? 0 : 1;
+      if (data != parts[part]) return false;
+      addTriangle(*data, part + 1);
+      ++reads[part];
+      EXPECT_EQ(parts[1 - part]->getLoadState(), GeometryData::kUnloaded);
+      return true;
+    }
+    bool loadSpline(Ref<krSupport::SurfaceData>) override { return false; }
+    const Ref<GeometryData> parts[2] = {new GeometryData, new GeometryData};
+    int reads[2] = {};
+  };
+  const Ref<Loader> loader = new Loader;
+  GeometryDataManager::instance().addGeometryDataLoader(loader);
+  const auto node = collapseOf({});
+  for (int i = 0; i < 6; ++i) {
+    const auto placed = makeLevels(1, shift(10 * i));
+    levelOf(*placed, 0).setGeometryData(loader->parts[i / 3]);
+    node->insertChild(placed);
+  }
+  ASSERT_TRUE(node->collapse());
+  const auto& meshes = load(*node, 0);
+  ASSERT_EQ(meshes.size(), 6);
+  for (int i = 0; i < 6; ++i) EXPECT_EQ(tipOf(meshes[i]).x, 10 * i + i / 3 + 1);
+  for (int part : {0, 1}) {
+    EXPECT_EQ(loader->reads[part], 1);
+    EXPECT_EQ(loader->parts[part]->getLoadState(), GeometryData::kUnloaded);
+  }
+  GeometryDataManager::instance().removeGeometryDataLoader(loader);
+}
+
 TEST(LodCollapse, TakesTheExactPlaceOfAGroupAndGivesItBack) {
   const auto part = makeLevels(2);
   const auto group = groupOf({part}), root = groupOf({new Node, group, new Node});
   group->setUniqueId(u"door");
   group->setMatrix(shift(3));
+  group->setIsAlternateVisible(false);
   root->setProperty(Node::kDefault, true);
   const Ref<LodCollapse> node = new LodCollapse;
   EXPECT_EQ(node->setCollapseGroup(nullptr), nullptr);
@@ -146,6 +182,7 @@ TEST(LodCollapse, TakesTheExactPlaceOfAGroupAndGivesItBack) {
   EXPECT_EQ(root->getChild(1), Node::getNodeById(u"door"));
   EXPECT_TRUE(node->isCollapsed() && node->hasProperty(Node::kDefault, true));
   EXPECT_EQ(node->getCollapseChild(0), part.get());
+  EXPECT_TRUE(node->getIsVisible() && !node->getIsAlternateVisible());
 
   DuplicateVisitor duplicator(DuplicateVisitor::kDuplicateCopyConstruct);
   node->accept(duplicator);
@@ -159,6 +196,8 @@ TEST(LodCollapse, TakesTheExactPlaceOfAGroupAndGivesItBack) {
   EXPECT_EQ(worldOf(*part), shift(3));
   EXPECT_EQ(part->getCollapseRoot(), nullptr);
   EXPECT_TRUE(part->hasProperty(Node::kSelectable));
+  EXPECT_TRUE(plain->getIsVisible() && !plain->getIsAlternateVisible());
+  EXPECT_EQ(levelOf(*part, 0).getState(), MeshGeometry::kCompiled);  // or it is read again
 }
 
 TEST(LodCollapse, MergesSurfaces) {

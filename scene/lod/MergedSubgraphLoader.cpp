@@ -1,5 +1,8 @@
 #include "scene/lod/MergedSubgraphLoader.h"
 
+#include <functional>
+#include <unordered_map>
+
 #include "geometry/mesh/editing/MeshTransform.h"
 #include "geometry/mesh/editing/MeshWinding.h"
 #include "modelbase/nurbs/transform.h"
@@ -32,6 +35,24 @@ class Pin {
   krSupport::Guard* m_guard;
   kr::Reference<Data> m_data;
 };
+
+// Visits the originals in order, each while its data is in memory. Equal parts share theirs, which
+// is loaded for the first of them and let go of after the last: it is read only once, and different
+// parts needn't fit into memory together.
+template <class Originals, class DataOf, class Visit>
+void forEachLoaded(krSupport::Guard* guard, const Originals& originals, DataOf dataOf,
+                   Visit visit) {
+  using Data = std::remove_cvref_t<decltype(*std::invoke(dataOf, *originals.begin()))>;
+  std::unordered_map<const Data*, int> usesLeft;
+  std::unordered_map<const Data*, Pin<Data>> pins;
+  for (const auto& original : originals) ++usesLeft[std::invoke(dataOf, original).get()];
+  for (const auto& original : originals) {
+    const kr::Reference<Data>& data = std::invoke(dataOf, original);
+    pins.try_emplace(data.get(), guard, data);
+    visit(original);
+    if (--usesLeft[data.get()] == 0) pins.erase(data.get());
+  }
+}
 
 kr::Reference<SurfaceDatum> placedCopy(const SurfaceDatum& original,
                                        const krLinear::AffineMatrix& matrix, bool flip) {
@@ -83,8 +104,8 @@ bool MergedSubgraphLoader::loadGeometry(kr::Reference<GeometryData> merged) {
   if (!info) return false;
   setMissingOriginals(merged.get(), {});  // what is loaded from here on isn't late
   kr::vector<kr::Reference<GeometryData>> missing;
-  for (const auto& original : info->originals) {
-    const Pin pin(this, original.geometryData);
+  using Original = OriginalGeometryDataInfo::Original;
+  forEachLoaded(this, info->originals, &Original::geometryData, [&](const Original& original) {
     if (original.geometryData->getLoadState() != GeometryData::kLoaded)
       missing.append(original.geometryData);
     const krLinear::AffineMatrixFlt matrix(m_worldMatrices[original.group]);
@@ -94,19 +115,20 @@ bool MergedSubgraphLoader::loadGeometry(kr::Reference<GeometryData> merged) {
       if (m_flipFlags[original.group]) meshReverseWinding(*copy, true);
       merged->compactMeshes().append(copy);
     }
-  }
+  });
   setMissingOriginals(merged.get(), missing);
   return true;
 }
 
 bool MergedSubgraphLoader::loadSpline(kr::Reference<SurfaceData> merged) {
   if (!merged || merged != m_mergedSurfaceData) return false;
-  for (int group = 0; group < m_originalSurfaceDatas.size(); ++group) {
-    const Pin pin(this, m_originalSurfaceDatas[group]);
-    for (const auto& datum : *m_originalSurfaceDatas[group])
+  int group = 0;
+  forEachLoaded(this, m_originalSurfaceDatas, std::identity(), [&](const auto& surfaces) {
+    for (const auto& datum : *surfaces)
       merged->append(datum ? placedCopy(*datum, m_worldMatrices[group], m_flipFlags[group])
                            : new SurfaceDatum);
-  }
+    ++group;
+  });
   return !merged->isEmpty();
 }
 

@@ -135,7 +135,7 @@ TEST_F(NavoraManagerTest, DisplaysComeAndGoWithTheSurface) {
   EXPECT_EQ(zone->getBaseMaterial()->getParameterByName(u"specularColor")->getValueAsString(),
             u"1.0 0.8 0.2 0");
   const krSupport::BoundingBox box = zone->updateBoundingBox(false);
-  EXPECT_LT(distance(box.max, Point(960, 560, 240)), 25);
+  EXPECT_LT(distance(box.max, Point(975, 575, 230)), 15);
 
   manager().enable(false);
   EXPECT_TRUE(zone->getIsVisible());

@@ -33,7 +33,7 @@ void NavoraVisitor::apply(MeshGeometry& mesh) {
   requestLoad(data, nullptr, true);
   for (const auto& compactMesh : data->compactMeshes())
     if (compactMesh) feed(*compactMesh);
-  requestUnload(data, nullptr, true);
+  if (data->getOwnerCount() == 1) requestUnload(data, nullptr, true);
   mesh.traverse(*this);
 }
 

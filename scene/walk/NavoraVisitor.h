@@ -9,7 +9,8 @@ namespace krScene {
 
 // Hands the triangles of all displayed meshes to the generator of navigation meshes, of a
 // level-of-detail group those of the first level. They are placed by the matrices of the groups
-// from their parent up to the node where the walk began. Paged meshes are loaded one at a time.
+// from their parent up to the node where the walk began. Paged meshes are loaded one at a time, but
+// those that several nodes share stay until the visitor ends, so that they are read only once.
 class NavoraVisitor : public NodeVisitor, public krSupport::GeometryDataRequester {
  public:
   explicit NavoraVisitor(Navo::ClientInputConsumer& consumer) : m_consumer(consumer) {}

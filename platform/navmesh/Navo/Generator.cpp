@@ -3,6 +3,7 @@
 #include <Recast.h>
 
 #include <algorithm>
+#include <climits>
 #include <cmath>
 #include <cstring>
 #include <map>
@@ -26,22 +27,38 @@ constexpr int kMostTiles = 1 << 14;  // leaves room for 256 polygons in each
 // In cells. Below one, so that a simplified outline can't cross the margin kept from a wall; above
 // the 0.71 by which a slanting wall's cells stray from a straight line.
 constexpr float kOutlineError = 0.9f;
-constexpr int kSmallRegion = 400;  // cells; such regions are joined to a neighbour
+constexpr int kSmallRegion = 400;       // cells; such regions are joined to a neighbour
+constexpr double kMostFineCells = 6e6;  // of those that are smaller than the precision; 1 or 2 s
 
-// The configuration in cells.
+// The configuration in cells, whose sides may be halved.
 struct Raster {
-  explicit Raster(const PathData::Header& header)
-      : height(std::max(3, roundUp(header.entityHeight / header.cellHeight))),
-        climb(-roundUp(-header.stepMax / header.cellHeight)),
-        radius(std::max(1, roundUp(header.entityRadius / header.cellSize))),
-        border(radius + 3) {}
+  Raster(const GeneratorConfig& config, int halvings)
+      : halvings(halvings),
+        header{
+            .cellSize = config.RasterPrecision / (1 << halvings),
+            .cellHeight = config.RasterPrecision / 2,
+            .cellsPerTile = static_cast<int>(std::lround(config.CellSize / config.RasterPrecision))
+                            << halvings,
+            .entityHeight = config.EntityHeight,
+            .entityRadius = config.EntityRadius,
+            .stepMax = config.StepMax,
+            .minConnectedSurface = config.MinConnectedSurface},
+        height(std::max(3, roundUp(config.EntityHeight / header.cellHeight))),
+        climb(-roundUp(-config.StepMax / header.cellHeight)),
+        radius(std::max(1, roundUp(config.EntityRadius / header.cellSize))),
+        border((std::max(1, roundUp(config.EntityRadius / config.RasterPrecision)) + 3)
+               << halvings) {}
 
   static int roundUp(float cells) {
     return static_cast<int>(std::ceil(cells - 1e-3f));  // 1.7 / 0.1 is 17
   }
 
+  float margin() const { return border * header.cellSize; }
+
+  int halvings;
+  PathData::Header header;
   int height, climb, radius;
-  int border;  // around a tile, so that it sees what lies just beyond
+  int border;  // around a tile, so that it sees what lies just beyond; as wide for all cells
 };
 
 class LoggingContext : public rcContext {
@@ -61,7 +78,7 @@ struct Triangle {
 // the scene is never held as a whole, and a tile with few takes little memory until it is built.
 class Voxels {
  public:
-  Voxels(const PathData::Header& header, int x, int z) : m_header(header), m_x(x), m_z(z) {}
+  Voxels(const Raster& raster, int x, int z) : m_raster(raster), m_x(x), m_z(z) {}
 
   void add(const Triangle& triangle) {
     m_waiting.push_back({triangle.corners[0], triangle.corners[1], triangle.corners[2]});
@@ -69,6 +86,17 @@ class Voxels {
     m_bottom = std::min(m_bottom, triangle.low.y);
     m_top = std::max(m_top, triangle.high.y);
     if (m_areas.size() == kBatch) rasterize();
+  }
+
+  // Follows the raster to cells of twice the side: each takes what four of them held.
+  void coarsen() {
+    if (!m_solid) return;
+    const std::unique_ptr<rcHeightfield> fine = std::move(m_solid);
+    makeGrid();
+    for (int i = 0; i < fine->width * fine->height; ++i)
+      for (const rcSpan* span = fine->spans[i]; span && !m_failed; span = span->next)
+        m_failed = !rcAddSpan(&m_log, *m_solid, i % fine->width / 2, i / fine->width / 2,
+                              span->smin, span->smax, span->area, m_raster.climb);
   }
 
   // Null if the heights don't fit.
@@ -82,11 +110,13 @@ class Voxels {
   static constexpr std::size_t kBatch = 1024;  // stays in the processor's cache
 
   void rasterize() {
-    if (!m_solid) makeGrid();
+    if (!m_solid) {
+      m_level = std::floor((m_bottom + m_top) / 2 / m_raster.header.cellHeight);
+      makeGrid();
+    }
     if (!m_failed && !m_areas.empty())
-      m_failed =
-          !rcRasterizeTriangles(&m_log, &m_waiting[0][0].x, m_areas.data(),
-                                static_cast<int>(m_areas.size()), *m_solid, Raster(m_header).climb);
+      m_failed = !rcRasterizeTriangles(&m_log, &m_waiting[0][0].x, m_areas.data(),
+                                       static_cast<int>(m_areas.size()), *m_solid, m_raster.climb);
     m_waiting.clear();
     m_areas.clear();
   }
@@ -94,24 +124,25 @@ class Voxels {
   // As high as Recast can count, around the first batch. All tiles count from the same levels, or
   // they would differ along their borders.
   void makeGrid() {
-    const int border = Raster(m_header).border, cells = m_header.cellsPerTile + 2 * border;
-    const float step = m_header.cellHeight, size = m_header.tileSize();
-    const float margin = border * m_header.cellSize;
-    const float level = std::floor((m_bottom + m_top) / 2 / step);
-    const float low[] = {m_x * size - margin, (level - RC_SPAN_MAX_HEIGHT / 2) * step,
+    const PathData::Header& header = m_raster.header;
+    const int cells = header.cellsPerTile + 2 * m_raster.border;
+    const float step = header.cellHeight, size = header.tileSize();
+    const float margin = m_raster.margin();
+    const float low[] = {m_x * size - margin, (m_level - RC_SPAN_MAX_HEIGHT / 2) * step,
                          m_z * size - margin};
-    const float high[] = {(m_x + 1) * size + margin, (level + RC_SPAN_MAX_HEIGHT / 2) * step,
+    const float high[] = {(m_x + 1) * size + margin, (m_level + RC_SPAN_MAX_HEIGHT / 2) * step,
                           (m_z + 1) * size + margin};
     m_solid = std::make_unique<rcHeightfield>();
     m_failed =
-        !rcCreateHeightfield(&m_log, *m_solid, cells, cells, low, high, m_header.cellSize, step);
+        !rcCreateHeightfield(&m_log, *m_solid, cells, cells, low, high, header.cellSize, step);
   }
 
-  const PathData::Header& m_header;
+  const Raster& m_raster;
   const int m_x, m_z;
   std::vector<std::array<PointFlt, 3>> m_waiting;
   std::vector<unsigned char> m_areas;
   float m_bottom = kFarthest, m_top = -kFarthest;
+  float m_level = 0;  // the middle one of the grid
   std::unique_ptr<rcHeightfield> m_solid;
   bool m_failed = false;
   LoggingContext m_log;
@@ -119,11 +150,12 @@ class Voxels {
 
 class TileSorter : public ClientInputConsumer {
  public:
-  TileSorter(const GeneratorConfig& config, const PathData::Header& header, CoordSystem coordinates)
-      : m_header(header),
+  TileSorter(const GeneratorConfig& config, CoordSystem coordinates)
+      : raster(config, finestHalvings(config)),
+        m_config(config),
         m_coordinates(coordinates),
-        m_tilesPerMeter(1 / header.tileSize()),
-        m_margin(Raster(header).border * header.cellSize),
+        m_tilesPerMeter(1 / raster.header.tileSize()),
+        m_margin(raster.margin()),
         m_leastUp(std::cos(config.SlopeMax * std::numbers::pi_v<float> / 180)),
         m_backFaces(config.BackFaceTriangleWalkable) {}
 
@@ -143,10 +175,13 @@ class TileSorter : public ClientInputConsumer {
     const int front = tileAt(triangle.low.z - m_margin), back = tileAt(triangle.high.z + m_margin);
     for (int z = front; z <= back && !isFull(); ++z)
       for (int x = left; x <= right; ++x) voxelsOf(x, z).add(triangle);
+    if (triangle.walkable) m_walkableArea += std::abs(cross(q - p, r - p).y) / 2;
+    while (raster.halvings > 0 && cellCount() > kMostFineCells) coarsen();
   }
 
   bool isFull() const { return tiles.size() > kMostTiles; }
 
+  Raster raster;
   std::map<std::pair<int, int>, Voxels> tiles;
   bool leftOut = false;
 
@@ -158,20 +193,40 @@ class TileSorter : public ClientInputConsumer {
     return std::abs(p.x) <= kFarthest && std::abs(p.y) <= kFarthest && std::abs(p.z) <= kFarthest;
   }
 
+  // A file can't hold the cells of a very wide walker if they are small.
+  static int finestHalvings(const GeneratorConfig& config) {
+    int halvings = config.MostHalvings;
+    while (halvings > 0 && !Raster(config, halvings).header.isSound()) --halvings;
+    return halvings;
+  }
+
+  // Of the ground and of all floors, which mostly have a lower side too: what the time goes by.
+  double cellCount() const {
+    const double tileArea = raster.header.tileSize() * raster.header.tileSize();
+    return (tiles.size() * tileArea + m_walkableArea / 2) /
+           (raster.header.cellSize * raster.header.cellSize);
+  }
+
+  void coarsen() {
+    raster = Raster(m_config, raster.halvings - 1);
+    for (auto& [place, voxels] : tiles) voxels.coarsen();
+  }
+
   int tileAt(float coordinate) const {
     return static_cast<int>(std::floor(coordinate * m_tilesPerMeter));
   }
 
   Voxels& voxelsOf(int x, int z) {  // mostly the same as for the triangle before
     if (m_last == tiles.end() || m_last->first != std::pair(x, z))
-      m_last = tiles.try_emplace({x, z}, m_header, x, z).first;
+      m_last = tiles.try_emplace({x, z}, raster, x, z).first;
     return m_last->second;
   }
 
-  const PathData::Header& m_header;
+  const GeneratorConfig& m_config;
   const CoordSystem m_coordinates;
   const float m_tilesPerMeter, m_margin, m_leastUp;
   const bool m_backFaces;
+  double m_walkableArea = 0;
   decltype(tiles)::iterator m_last = tiles.end();
 };
 
@@ -185,8 +240,8 @@ std::vector<T> copyOf(const Source* source, int count) {
 // Builds one tile. Recast fails only where one of its limits is passed.
 class TileBuilder {
  public:
-  TileBuilder(const GeneratorConfig& config, const PathData::Header& header, Tile& tile)
-      : m_config(config), m_raster(header), m_tile(tile) {}
+  TileBuilder(const GeneratorConfig& config, const Raster& raster, Tile& tile)
+      : m_config(config), m_raster(raster), m_tile(tile) {}
 
   bool build(Voxels& voxels) {
     const std::unique_ptr<rcHeightfield> solid = voxels.finish();
@@ -198,10 +253,36 @@ class TileBuilder {
     m_tile.bottom = solid.bmin[1];
     m_tile.top = solid.bmax[1];
     rcFilterLowHangingWalkableObstacles(&m_log, m_raster.climb, solid);
-    rcFilterLedgeSpans(&m_log, m_raster.height, m_raster.climb, solid);
+    dropCellsBesideFalls(solid);
     rcFilterWalkableLowHeightSpans(&m_log, m_raster.height, solid);
     return rcBuildCompactHeightfield(&m_log, m_raster.height, m_raster.climb, solid, m_floors) &&
            rcErodeWalkableArea(&m_log, m_raster.radius, m_floors);
+  }
+
+  // Their floor ends somewhere in them. rcFilterLedgeSpans would also drop those between two steps
+  // that are together too high, which closes winding stairs.
+  void dropCellsBesideFalls(rcHeightfield& solid) const {
+    for (int z = 1; z + 1 < solid.height; ++z)
+      for (int x = 1; x + 1 < solid.width; ++x)
+        for (rcSpan* span = solid.spans[x + z * solid.width]; span; span = span->next)
+          for (int side = 0; side < 4 && span->area != RC_NULL_AREA; ++side) {
+            const int beside =
+                x + rcGetDirOffsetX(side) + (z + rcGetDirOffsetY(side)) * solid.width;
+            if (canFall(*span, solid.spans[beside])) span->area = RC_NULL_AREA;
+          }
+  }
+
+  // Whether there is room for a walker to step off the floor into the neighbouring column, over a
+  // ground too far below.
+  bool canFall(const rcSpan& floor, const rcSpan* column) const {
+    const auto ceiling = [](const rcSpan* above) { return above ? int(above->smin) : INT_MAX; };
+    const int level = floor.smax, room = ceiling(floor.next);
+    for (int ground = INT_MIN; ground < level - m_raster.climb;
+         ground = column->smax, column = column->next) {
+      if (std::min(room, ceiling(column)) - level >= m_raster.height) return true;
+      if (!column) return false;
+    }
+    return false;
   }
 
   bool makePolygons() {
@@ -231,7 +312,7 @@ class TileBuilder {
   }
 
   const GeneratorConfig& m_config;
-  const Raster m_raster;
+  const Raster& m_raster;
   Tile& m_tile;
   LoggingContext m_log;
   rcCompactHeightfield m_floors;
@@ -241,7 +322,7 @@ class TileBuilder {
 class BuildTiles : public krUtil::ThreadedChunkAlg {
  public:
   BuildTiles(const GeneratorConfig& config, TileSorter& sorter, PathData& data)
-      : m_config(config), m_data(data) {
+      : m_config(config), m_raster(sorter.raster), m_data(data) {
     for (auto& [place, voxels] : sorter.tiles) {
       Tile& tile = data.tiles.emplace_back();
       std::tie(tile.x, tile.z) = place;
@@ -251,7 +332,7 @@ class BuildTiles : public krUtil::ThreadedChunkAlg {
   }
 
   void executeChunk(int chunk, int, int) override {
-    if (!TileBuilder(m_config, m_data.header, m_data.tiles[chunk]).build(*m_voxels[chunk]))
+    if (!TileBuilder(m_config, m_raster, m_data.tiles[chunk]).build(*m_voxels[chunk]))
       failed = true;
   }
 
@@ -259,32 +340,22 @@ class BuildTiles : public krUtil::ThreadedChunkAlg {
 
  private:
   const GeneratorConfig& m_config;
+  const Raster& m_raster;
   PathData& m_data;
   std::vector<Voxels*> m_voxels;
 };
-
-PathData::Header headerOf(const GeneratorConfig& config) {
-  return {.cellSize = config.RasterPrecision,
-          .cellHeight = config.RasterPrecision / 2,
-          .cellsPerTile = static_cast<int>(std::lround(config.CellSize / config.RasterPrecision)),
-          .entityHeight = config.EntityHeight,
-          .entityRadius = config.EntityRadius,
-          .stepMax = config.StepMax,
-          .minConnectedSurface = config.MinConnectedSurface};
-}
 
 }  // namespace
 
 Status generate(PdgInputProducer& producer, const GeneratorConfig& config, CoordSystem coordinates,
                 PathData& result) {
-  PathData data{headerOf(config), {}};
-  if (!data.header.isSound()) return kBadConfig;
-
-  TileSorter sorter(config, data.header, coordinates);
+  if (!Raster(config, 0).header.isSound()) return kBadConfig;
+  TileSorter sorter(config, coordinates);
   if (producer.produce(sorter) != 0) return kInputFailed;
   if (sorter.leftOut) logWarning("Triangles that lie too far from the origin were left out.");
   if (sorter.isFull()) return kTooLarge;
 
+  PathData data{sorter.raster.header, {}};
   BuildTiles tiles(config, sorter, data);
   krUtil::ThreadPool::get()->execute(tiles);
   if (tiles.failed) return kTooLarge;

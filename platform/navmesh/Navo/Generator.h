@@ -13,7 +13,10 @@ struct GeneratorConfig {
   float SlopeMax = 46;  // degrees
   bool BackFaceTriangleWalkable = true;
   float RasterPrecision = 0.2f;  // side of a cell; heights are kept to half of it
-  float CellSize = 20;           // side of a tile
+  // How often that side may be halved: as long as the ground and the floors have no more than six
+  // million cells. The walker needs passages that are three cells wider than he is.
+  int MostHalvings = 0;
+  float CellSize = 20;  // side of a tile
   // Inside a polygon the height is looked at every sampling step and kept to the accuracy.
   bool UseAltitudeTolerance = true;
   float AltitudeToleranceSamplingStep = 0.3f;

@@ -107,6 +107,59 @@ TEST_F(NavMeshTest, OnlyWhatCanBeClimbedOrPassedBelowLetsThrough) {
   }
 }
 
+// Treads about the origin, each a step higher than the one before.
+void addSpiral(TestScene& scene, float radius) {
+  const auto at = [&](int step, float height) {
+    const double angle = step * std::numbers::pi / 6;
+    return PointFlt(std::cos(angle) * radius, std::sin(angle) * radius, height);
+  };
+  for (int i = 0; i < 9; ++i) {
+    const float height = 0.19f * (i + 1);
+    scene.corners.insert(scene.corners.end(), {{0, 0, height}, at(i, height), at(i + 1, height)});
+  }
+}
+
+TEST_F(NavMeshTest, WindingStairsAreClimbedAndNarrowRowsPassed) {
+  const struct {
+    int halvings;
+    float radius, row;
+  } cases[] = {{0, 1.4, 0.9}, {1, 1, 0.75}, {2, 0.8, 0.55}};
+  for (const auto& c : cases) {
+    m_scene = {};
+    addFloor();
+    addSpiral(m_scene, c.radius);
+    const krLinear::VectorFlt along(3.2, 2.4, 0), across(-0.6, 0.8, 0), up(0, 0, 1);
+    const PointFlt row(4, -6, 0);
+    for (const float side : {-c.row / 2, c.row / 2})
+      m_scene.addRectangle(row + across * side, along, up);
+    ASSERT_EQ(generate(m_scene, {.MostHalvings = c.halvings}, {}, m_data), kSuccess);
+    ASSERT_EQ(m_mesh.build(m_data), kSuccess);
+
+    const Point before(row - along / 4), behind(row + along * 1.25f);
+    EXPECT_EQ(move(before, behind), behind) << c.row;
+    const auto onLine = [&](double step) {
+      const double angle = step * std::numbers::pi / 6, line = 0.55 * c.radius;
+      return Point(std::cos(angle) * line, std::sin(angle) * line, 0.19 * (std::floor(step) + 1));
+    };
+    for (double step = 0.5; step < 8; step += 0.125)
+      ASSERT_EQ(move(onLine(step), onLine(step + 0.125)), onLine(step + 0.125))
+          << c.radius << ' ' << step;
+  }
+}
+
+TEST_F(NavMeshTest, ASceneThatGrowsLargeGetsTheCellsOfALargeOne) {
+  addFloor();
+  for (int i = 0; i < 300; ++i) m_scene.addBox({i % 20 - 9.7f, i / 20 - 7.3f, 0}, {0.3, 0.4, 1});
+  m_scene.addRectangle({0, 0, 0}, {4000, 0, 0}, {0, 0.01, 0});
+  PathData large;
+  ASSERT_EQ(generate(m_scene, {}, {}, m_data), kSuccess);
+  ASSERT_EQ(generate(m_scene, {.MostHalvings = 2}, {}, large), kSuccess);
+  EXPECT_EQ(large.header.cellSize, m_data.header.cellSize);
+  ASSERT_EQ(large.tiles.size(), m_data.tiles.size());
+  for (std::size_t i = 0; i < large.tiles.size(); ++i)
+    EXPECT_EQ(large.tiles[i].vertices, m_data.tiles[i].vertices) << i;
+}
+
 // Many moves begin where an edge ended the last one, at every angle to it.
 TEST_F(NavMeshTest, ARandomWalkerNeverLeavesASlantingRoomAndCrossesItFreely) {
   for (const float away : {0, 7000}) {

@@ -5,8 +5,11 @@
 #include "geometry/topo/MeshHoleFill.h"
 
 #include <algorithm>
+#include <array>
+#include <map>
 #include <numbers>
 #include <numeric>
+#include <set>
 #include <tuple>
 #include <vector>
 
@@ -15,6 +18,8 @@
 #include "geometry/mesh/connectivity/MeshCharacteristics.h"
 #include "geometry/mesh/connectivity/MeshPlaces.h"
 #include "geometry/mesh/editing/MeshSplit.h"
+#include "geometry/mesh/elements/JoinedSets.h"
+#include "geometry/mesh/elements/MeshChannels.h"
 #include "geometry/mesh/queries/MeshSelect.h"
 #include "geometry/solve/SparseFactor.h"
 #include "geometry/topo/FaceTriangles.h"
@@ -485,8 +490,9 @@ int fillLoops(CompactMesh& mesh, const MeshAdjTris& adjacency, const MeshAdjVert
   return numFilled;
 }
 
-// The loops of the surface without its seams that have an edge of one that is listed.
-kr::list<int> findHoles(const MeshPlaces& places, const MeshBoundaries& boundaries,
+// Of vertices that have become one, the loops that have an edge of one that is listed.
+template <class Places>
+kr::list<int> findHoles(const Places& places, const MeshBoundaries& boundaries,
                         const kr::list<int>& loops, const MeshBoundaries& holes) {
   std::vector<std::pair<int, int>> edges;
   for (const int loop : loops) {
@@ -505,6 +511,54 @@ kr::list<int> findHoles(const MeshPlaces& places, const MeshBoundaries& boundari
   return listed;
 }
 
+// Where holes touch in a corner, each part of the surface there may have a vertex of its own, so
+// that the holes are one loop. This gives them one again. A loop that comes back along itself runs
+// around a slit, which stays. Returns how many vertices are too many.
+int joinCorners(const CompactMesh& mesh, const MeshBoundaries& boundaries,
+                const kr::list<int>& loops, Remap& joined) {
+  using Place = std::array<float, 3>;
+  const VertexChannels channels(mesh);
+  JoinedSets corners;
+  for (const int loop : loops) {
+    if (loop < 0 || loop >= boundaries.size()) continue;
+    const int* const rim = boundaries.getStart(loop);
+    const int n = boundaries.getLength(loop);
+    const auto placeAt = [&](int i) {
+      const MeshVertex& p = mesh.getVertices()[rim[(i + n) % n]];
+      return Place{p.x, p.y, p.z};
+    };
+    std::map<Place, int> passes;
+    for (int i = 0; i < n; ++i) {
+      const int first = passes.try_emplace(placeAt(i), i).first->second;
+      const bool isSlit =
+          placeAt(i - 1) == placeAt(first + 1) || placeAt(i + 1) == placeAt(first - 1);
+      if (!isSlit && channels.agree(rim[first], rim[i])) corners.join(rim[first], rim[i]);
+    }
+  }
+  int numJoined = 0;
+  joined.resize(mesh.getNumVertices(), mesh.getNumVertices());
+  for (int v = 0; v < mesh.getNumVertices(); ++v) {
+    const int first = corners.find(v);
+    joined.set(v, first == v ? v - numJoined : joined(first));
+    numJoined += first != v;
+  }
+  joined.setRangeSize(mesh.getNumVertices() - numJoined);
+  return numJoined;
+}
+
+int countLoops(const MeshBoundaries& boundaries, const kr::list<int>& loops) {
+  const std::set<int> given(loops.begin(), loops.end());
+  return int(std::ranges::count_if(
+      given, [&](int loop) { return loop >= 0 && loop < boundaries.size(); }));
+}
+
+void findBoundaries(const CompactMesh& mesh, MeshAdjTris& adjacency, MeshAdjVertices& neighbours,
+                    MeshBoundaries& boundaries) {
+  meshAdjTris(mesh, adjacency);
+  meshAdjVertices(mesh, adjacency, neighbours);
+  meshComputeBoundary(mesh, adjacency, neighbours, boundaries);
+}
+
 }  // namespace
 
 // Where the mesh has seams, a copy without them is filled, and its old triangles get their own
@@ -512,6 +566,21 @@ kr::list<int> findHoles(const MeshPlaces& places, const MeshBoundaries& boundari
 int meshHoleFill(CompactMesh& mesh, const MeshAdjTris& adjacency, const MeshAdjVertices& neighbours,
                  const MeshBoundaries& boundaries, const kr::list<int>& loops, HoleQuality quality,
                  krUtil::Progress& progress) {
+  if (Remap joined; joinCorners(mesh, boundaries, loops, joined) > 0) {
+    CompactMesh whole = mesh;
+    moveVertices(whole, joined);
+    renumberVertices(whole, joined);
+    MeshAdjTris trianglesAt;
+    MeshAdjVertices around;
+    MeshBoundaries holes;
+    findBoundaries(whole, trianglesAt, around, holes);
+    const kr::list<int> listed = findHoles(joined, boundaries, loops, holes);
+    const int numFilled =
+        meshHoleFill(whole, trianglesAt, around, holes, listed, quality, progress);
+    if (numFilled == 0) return 0;
+    meshSwap(mesh, whole);
+    return std::max(1, numFilled - listed.size() + countLoops(boundaries, loops));
+  }
   Movement movement;
   const MeshPlaces places = MeshSeams(mesh).join();
   if (!places.areShared()) {
@@ -524,9 +593,7 @@ int meshHoleFill(CompactMesh& mesh, const MeshAdjTris& adjacency, const MeshAdjV
   MeshAdjTris trianglesAt;
   MeshAdjVertices around;
   MeshBoundaries holes;
-  meshAdjTris(surface, trianglesAt);
-  meshAdjVertices(surface, trianglesAt, around);
-  meshComputeBoundary(surface, trianglesAt, around, holes);
+  findBoundaries(surface, trianglesAt, around, holes);
   const kr::list<int> listed = findHoles(places, boundaries, loops, holes);
   HolePictures pictures(mesh, surface, trianglesAt);
   pictures.unfold(holes, listed);

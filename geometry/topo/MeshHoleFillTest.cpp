@@ -6,6 +6,7 @@
 #include "geometry/mesh/connectivity/MeshAdjacency.h"
 #include "geometry/mesh/connectivity/MeshBoundary.h"
 #include "geometry/mesh/connectivity/MeshCharacteristics.h"
+#include "geometry/mesh/connectivity/MeshManifold.h"
 #include "geometry/mesh/connectivity/MeshPlaces.h"
 #include "geometry/mesh/measuring/MeshMeasures.h"
 #include "geometry/topo/MeshHoleFill.h"
@@ -249,6 +250,27 @@ TEST_F(MeshHoleFillTest, WhatHangsInAHoleBecomesPartOfIt) {
           cross(m_mesh.getVertices()[b].asPoint() - p, m_mesh.getVertices()[c].asPoint() - p);
       EXPECT_GT(area.z, 0) << round;
     }
+  }
+}
+
+// Making a mesh manifold parts the corner in which two holes touch, which so become one loop.
+TEST_F(MeshHoleFillTest, HolesThatTouchInAPartedCornerGetNoFold) {
+  std::mt19937 random(1);
+  for (const auto& [first, second] : {std::pair(14, 29), {15, 28}, {16, 31}, {17, 26}}) {
+    m_mesh = test::makeSheet(7);
+    for (int v = 0; v < m_mesh.getNumVertices(); ++v)
+      m_mesh.getVertices()[v].z = 0.1f * float(random() % 100) / 100;
+    const double area = meshArea(m_mesh, MeshChannel::kVertices);
+    int t = -1;
+    deleteTriangles([&](const krLinear::Vector&) { return ++t == first || t == second; });
+    meshMakeManifold(m_mesh);
+    compute();
+    ASSERT_EQ(m_boundaries.size(), 2);
+    EXPECT_GT(fill(kTriangulated, {m_boundaries.getLength(0) < m_boundaries.getLength(1) ? 0 : 1}),
+              0);
+    compute();
+    EXPECT_EQ(m_boundaries.size(), 1) << first;
+    EXPECT_NEAR(meshArea(m_mesh, MeshChannel::kVertices), area, 1e-4) << first;
   }
 }
 

@@ -103,8 +103,9 @@ Point pointOnFace(TopoMeshFace face, const krLinear::Point& position, double tol
   return coord.setFromPoint(face, position) ? new TopoMeshPoint(coord, tolerance) : nullptr;
 }
 
-// Moves the free end b on in its direction to where that leaves the triangle.
-void extendSegment(const Point& a, const Point& b, double tolerance) {
+// Moves the free end b on in its direction to where that leaves the triangle, or by a given way if
+// that is shorter.
+void extendSegment(const Point& a, const Point& b, double farthest, double tolerance) {
   const krLinear::ParamLine line(a->position(), b->position());
   double best = std::numeric_limits<double>::max();
   TopoMeshEdge e = b->face().edge();
@@ -117,19 +118,28 @@ void extendSegment(const Point& a, const Point& b, double tolerance) {
     if (ok && t > 1 && t < best) best = t;
   }
   if (best == std::numeric_limits<double>::max()) return;
+  best = std::min(best, 1 + farthest / distance(a->position(), b->position()));
   if (const Point end = pointOnFace(b->face(), line.eval(best), tolerance)) *b = *end;
 }
 
-// An end on an edge may have been moved there, off the curve that passes beside it at a small angle
-// to the edge. That one is led through it, or they would not meet.
-void leadThroughEnds(Curves& curves, double tolerance) {
-  kr::map<TopoMeshFace, std::vector<std::pair<Curve*, Curve::iterator>>> segmentsIn;
+// Those that don't run along edges, each with its curve and start.
+using SegmentsOfFaces = kr::map<TopoMeshFace, std::vector<std::pair<Curve*, Curve::iterator>>>;
+
+SegmentsOfFaces findSegments(Curves& curves) {
+  SegmentsOfFaces segmentsIn;
   for (MeshCurveTopologyIterator it(curves); it.valid(); it.next()) {
     const Curve::iterator next = ++it.getIterator();
     if (next == it.getCurve().end() || findEdgeAlong(**it.getIterator(), **next)) continue;
     const TopoMeshFace face = (*it.getIterator())->adjacent(**next);
     if (face) segmentsIn[face].emplace_back(&it.getCurve(), it.getIterator());
   }
+  return segmentsIn;
+}
+
+// An end on an edge may have been moved there, off the curve that passes beside it at a small angle
+// to the edge. That one is led through it, or they would not meet.
+void leadThroughEnds(Curves& curves, double tolerance) {
+  SegmentsOfFaces segmentsIn = findSegments(curves);
   for (Curve& curve : curves) {
     if (curve.size() < 2) continue;
     for (const Point& end : {curve.front(), curve.back()}) {
@@ -555,8 +565,23 @@ void MeshCurveTopology::extend(Curves& curves, double tolerance) {
       return p != end && isClose(p, end, tolerance);
     });
   };
+  SegmentsOfFaces segmentsIn = findSegments(curves);
+  const double kHair = 3 * tolerance;  // beyond a curve on which an end lies, so that they cross
+  const auto reachesAnother = [&](const Point& before, const Point& end) {
+    const krLinear::Point from = before->position(), to = end->position();
+    const krLinear::Point beyond = to + (to - from) * (kHair / distance(from, to));
+    return std::ranges::any_of(segmentsIn[end->face()], [&](const auto& segment) {
+      const Point &start = *segment.second, &next = *++Curve::iterator(segment.second);
+      if (start == end || next == end) return false;
+      const auto meeting = crossing(from, beyond, start->position(), next->position());
+      return meeting && distance(*meeting, from) > tolerance;
+    });
+  };
   const auto extendEnd = [&](const Point& before, const Point& end) {
-    if (end->type() == 2 && !meetsAnother(end)) extendSegment(before, end, tolerance);
+    if (end->type() != 2 || meetsAnother(end)) return;
+    const double farthest =
+        reachesAnother(before, end) ? kHair : std::numeric_limits<double>::max();
+    extendSegment(before, end, farthest, tolerance);
   };
   for (Curve& curve : curves) {
     if (curve.size() < 2) continue;

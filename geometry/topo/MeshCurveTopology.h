@@ -66,8 +66,8 @@ class MeshCurveTopology {
 
   // Adds the chain as curves: a new one begins where neighbours have no face in common.
   static void convert(Curves& curves, const std::deque<TopoMeshCoord>& chain, double tolerance);
-  // Moves free ends that lie inside a triangle on to its edge. Curves that pass within the
-  // tolerance of an end on an edge are led through it.
+  // Moves free ends that lie inside a triangle on to its edge, or a little beyond a curve that they
+  // reach there. Curves that pass within the tolerance of an end on an edge are led through it.
   static void extend(Curves& curves, double tolerance);
 
  private:

@@ -316,6 +316,28 @@ TEST_F(MeshCutTest, ALineMayEndOnAnotherThatCrossesAnEdgeAtASmallAngle) {
   }
 }
 
+// Both reach the panel's rim from there in one triangle.
+TEST(MeshCut, ALineMayBeginOnAnotherInALargeTriangle) {
+  const MeshVertex vertices[] = {{0, 0, 0}, {20, 0, 0}, {20, 12, 0}, {0, 12, 0}};
+  const MeshTriangle triangles[] = {{0, 1, 2}, {0, 2, 3}};
+  const auto at = [&](int triangle, double x, double y) {
+    MeshCoord coord;
+    coord.setFromPoint(triangle, &vertices->x, triangles->vertices, {x, y, 0});
+    return coord;
+  };
+  const std::deque<MeshCoord> across = {at(1, 0, 1), at(1, 5 / 3., 1), at(0, 20, 1)};
+  for (const double start : {0.999, 1., 1.001}) {  // also a little beside it
+    const std::deque<MeshCoord> up = {at(0, 7.3, start), at(0, 7.3, 4.38), at(1, 7.3, 12)};
+    CompactMesh panel(4, vertices, nullptr, nullptr, nullptr);
+    panel.copyTriangles(2, triangles);
+    MeshAdjTris adjacency;
+    meshAdjTris(panel, adjacency);
+    EXPECT_TRUE(meshCut(panel, adjacency, {across, up}, 1e-3));
+    meshAdjTris(panel, adjacency);
+    EXPECT_EQ(meshComponents(panel, adjacency, nullptr), 3) << start;
+  }
+}
+
 // The tip of a textured cone has a vertex and a triangle without area for each column.
 TEST_F(MeshCutTest, TrianglesWithoutAreaDontMatter) {
   constexpr int kColumns = 8;

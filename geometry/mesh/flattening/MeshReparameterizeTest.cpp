@@ -58,6 +58,15 @@ double findStretch(const CompactMesh& mesh) {
   return largest / smallest - 1;
 }
 
+int countFolded(const CompactMesh& mesh) {
+  const auto isFolded = [&](const MeshTriangle& t) {
+    const MeshUV p = mesh.getUVs()[t[0]], q = mesh.getUVs()[t[1]], r = mesh.getUVs()[t[2]];
+    return !((q.u - p.u) * (r.v - p.v) >= (r.u - p.u) * (q.v - p.v));
+  };
+  return int(
+      std::ranges::count_if(std::span(mesh.getTriangles(), mesh.getNumTriangles()), isFolded));
+}
+
 TEST(MeshReparameterize, UnrollsTinyMeshes) {
   CompactMesh mesh = test::makeSheet(9);
   for (int v = 0; v < 81; ++v) {
@@ -138,6 +147,53 @@ TEST(MeshReparameterize, TubesBecomeRings) {
     }
     ASSERT_TRUE(reparameterizeMesh(mesh).flatten());
     EXPECT_LT(findStretch(mesh), isCut ? 0.001 : 0.5);
+  }
+}
+
+// A carved frieze around a column, cut open: no end of the strip is wider than the other.
+TEST(MeshReparameterize, RoughBandsBecomeEvenStrips) {
+  constexpr int kAround = 481, kRows = 21;
+  std::mt19937 random(1);
+  CompactMesh band = test::makeSheet(kAround);
+  band.resizeTriangleArray(2 * (kAround - 1) * (kRows - 1));
+  for (int v = 0; v < kAround * kRows; ++v) {
+    const double angle = 2 * M_PI * (v % kAround) / (kAround - 1),
+                 radius = (kAround - 1) / (2 * M_PI) + 0.5 * double(random()) / random.max();
+    band.getVertices()[v].set(radius * std::cos(angle), radius * std::sin(angle), v / kAround);
+    if (v % kAround == kAround - 1) band.getVertices()[v] = band.getVertices()[v - kAround + 1];
+  }
+  ASSERT_TRUE(reparameterizeMesh(band).flatten());
+  double least = DBL_MAX, most = 0;
+  for (int v = 0; v < kAround; ++v) {
+    const MeshUV p = band.getUVs()[v], q = band.getUVs()[v + kAround * (kRows - 1)];
+    const double width = std::hypot(p.u - q.u, p.v - q.v);
+    least = std::min(least, width);
+    most = std::max(most, width);
+  }
+  EXPECT_LT(most / least, 1.15);
+}
+
+// The radii of a tube's ring are as 1 to e^(height / radius).
+TEST(MeshReparameterize, RingsAreAsWideAsTheirTubesAreLong) {
+  constexpr int kAround = 60;
+  for (const double height : {0.5, 2.0}) {
+    CompactMesh tube = test::makeSheet(kAround + 1);
+    for (int v = 0; v < tube.getNumVertices(); ++v) {
+      const double angle = 2 * M_PI * (v % (kAround + 1)) / kAround;
+      tube.getVertices()[v].set(std::cos(angle), std::sin(angle),
+                                height * (v / (kAround + 1)) / kAround);
+    }
+    for (int& v : std::span(tube.getTrianglesRaw(), 3 * tube.getNumTriangles())) {
+      v -= v % (kAround + 1) == kAround ? kAround : 0;
+    }
+    ASSERT_TRUE(reparameterizeMesh(tube).flatten());
+    const auto widthOf = [&](int row) {
+      const MeshUV p = tube.getUVs()[row * (kAround + 1)],
+                   q = tube.getUVs()[row * (kAround + 1) + kAround / 2];
+      return std::hypot(p.u - q.u, p.v - q.v);
+    };
+    const double ratio = widthOf(kAround) / widthOf(0);
+    EXPECT_NEAR(std::abs(std::log(ratio)), height, 0.005);
   }
 }
 
@@ -348,6 +404,38 @@ TEST(MeshReparameterize, SliversDoNotStopIt) {
   }
 }
 
+// As modellers write it for a picture, with the first meridian twice and a pole on each.
+TEST(MeshReparameterize, OpensABallAtItsSeam) {
+  constexpr int kSide = 21;
+  CompactMesh ball = test::makeSheet(kSide);
+  for (int v = 0; v < ball.getNumVertices(); ++v) {
+    const double a = v % kSide % (kSide - 1) * 2 * M_PI / (kSide - 1),
+                 b = M_PI * (v / kSide) / (kSide - 1), radius = b < 3.14 ? std::sin(b) : 0;
+    ball.getVertices()[v].set(radius * std::cos(a), radius * std::sin(a), -std::cos(b));
+  }
+  for (const bool mayCut : {true, false}) {
+    reparameterizeMesh flattening(ball);
+    flattening.enableMeshCutSurface(mayCut);
+    ASSERT_TRUE(flattening.flatten());
+    EXPECT_EQ(countFolded(ball), 0);
+  }
+}
+
+// All of it lies within the hole, beside which the scale changes much from triangle to triangle.
+TEST(MeshReparameterize, DoesNotFoldWhatIsNearlyClosed) {
+  for (const int missing : {0, 1, 7, 200}) {  // beside the last triangle, touching it or far away
+    CompactMesh ball = test::makeSphere(3);
+    std::mt19937 random(1);
+    for (float& x : std::span(ball.getVerticesRaw(), 3 * ball.getNumVertices()))
+      x += 0.02f * float(random()) / float(random.max());
+    const int n = ball.getNumTriangles();
+    ball.getTriangles()[missing] = ball.getTriangles()[n - 2];
+    ball.resizeTriangleArray(n - 2);
+    ASSERT_TRUE(reparameterizeMesh(ball).flatten());
+    EXPECT_EQ(countFolded(ball), 0) << missing;
+  }
+}
+
 // It becomes a disk as small as the hole.
 TEST(MeshReparameterize, ABallMayHaveOnlyAPinhole) {
   constexpr int kSide = 25;
@@ -363,6 +451,29 @@ TEST(MeshReparameterize, ABallMayHaveOnlyAPinhole) {
   const MeshUV pole = ball.getUVs()[ball.getNumVertices() - 1];
   const krLinear::Point2 middle = ball.getUVRange().mid();
   EXPECT_LT(std::hypot(pole.u - middle.x, pole.v - middle.y), 0.05);
+}
+
+// A triangle as thin as rounding, which hangs anywhere at the rim of a rolled sheet.
+TEST(MeshReparameterize, ASliverDoesNotStretchTheRest) {
+  constexpr int kSide = 20;
+  std::mt19937 random(1);
+  for (int round = 0; round < 100; ++round) {
+    CompactMesh mesh = test::makeSheet(kSide);
+    for (int v = 0; v < kSide * kSide; ++v) {
+      const float angle = float(v % kSide) / 5;
+      mesh.getVertices()[v] = {5 * std::sin(angle), float(v / kSide), 5 * std::cos(angle)};
+    }
+    const int a = int(random() % (kSide - 1)), b = a + 1, between = kSide * kSide;
+    const float part = float(random() % 1000) / 1000;
+    mesh.resizeVertexArray(between + 1);
+    const MeshVertex p = mesh.getVertices()[a], q = mesh.getVertices()[b];
+    mesh.getVertices()[between] = {p.x + (q.x - p.x) * part, 0, p.z + (q.z - p.z) * part};
+    const MeshTriangle sliver{{b, a, between}};
+    appendTriangles(mesh, 1, &sliver);
+    ASSERT_TRUE(reparameterizeMesh(mesh).flatten());
+    mesh.resizeTriangleArray(mesh.getNumTriangles() - 1);
+    EXPECT_LT(findStretch(mesh), 1e-3) << a << " " << part;
+  }
 }
 
 // A rim of a real part, with slivers as thin as rounding, beside which the rest shrank to a point.

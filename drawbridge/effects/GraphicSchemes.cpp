@@ -181,7 +181,7 @@ void GraphicSchemes::updateLightInstParameters(CachedLight& cached, Light* light
   LightInstance& instance = *cached.instance;
   instance.Stamp(m_device.UpdateStamp());
   if (NativeShadowCaster* native = validCaster(caster)) {
-    if (!instance.Shadower()) instance.Shadower(native->createNewShadower());
+    if (!instance.Shadower()) native->giveShadowerTo(instance);
     instance.LightProperties()->ShadowMapTransform(native->getViewProjMatrix());
     instance.LightProperties()->ShadowMap(native->getShadowMap());
   }

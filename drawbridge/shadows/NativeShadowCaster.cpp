@@ -38,6 +38,11 @@ void insertSpotAttenuation(FragmentGraph& shadower) {
   shadower.RescanInputs();
 }
 
+// Or else it only carries a shadow, for surfaces that are shown without light.
+bool shines(const LightInstance& light) {
+  return !light.ShaderFragment() || light.ShaderFragment()->Name() != kNullLightPlaceHolder;
+}
+
 float cosineOfDegrees(float degrees) { return float(std::cos(krLinear::toRadians(degrees))); }
 
 }  // namespace
@@ -212,7 +217,7 @@ void NativeShadowCaster::updateShadowerParameters(AShadower& shadower) const {
   }
   setIfChanged(values.Get(kShadowCSMSplits),
                vec4<float>{m_splits[1], m_splits[2], m_splits[3], m_splits[4]});
-  if (m_shadowerIsForSpot) setSpotParameters(values);
+  if (m_shadowerIsForSpot) setSpotParameters(shadower);
 
   vec3<float> color;
   getShadowColour(color.x, color.y, color.z);
@@ -228,12 +233,16 @@ void NativeShadowCaster::updateShadowerParameters(AShadower& shadower) const {
   setIfChanged(values.Get(krDrawBridge::kShadowSoftBorder), getShadowSoftBorder());
 }
 
-void NativeShadowCaster::setSpotParameters(AParameterSet& values) const {
+// Where a lamp's own light has faded to its cone, its shadow must not fade, too.
+void NativeShadowCaster::setSpotParameters(AShadower& shadower) const {
+  AParameterSet& values = shadower.Parameters(0);
   const krQVR::GroupRef attributes = findLight()->attributes();
   const float inner = krQVR::groupValueOr(attributes, u"penumbraAngle", 30.0f);
   const float outer = krQVR::groupValueOr(attributes, u"coneAngle", 60.0f);
+  const bool isEverywhere = shadower.ParentLight() && shines(*shadower.ParentLight());
   setIfChanged(values.Get(kLightConeCosIO),
-               vec2<float>{cosineOfDegrees(inner), cosineOfDegrees(outer)});
+               isEverywhere ? vec2<float>{-1, -2}
+                            : vec2<float>{cosineOfDegrees(inner), cosineOfDegrees(outer)});
   if (vec3<float> direction; krQVR::getGroupValue(attributes, u"lightDirection", direction))
     setIfChanged(values.Get(kLightDirection), normalize(direction));
   if (vec3<float> position; krQVR::getGroupValue(attributes, u"lightPosition", position))
@@ -250,6 +259,12 @@ AShadower* NativeShadowCaster::createNewShadower() {
   return m_shadower ? m_shadowerClones.emplace_back(cloneShadower()).Get() : nullptr;
 }
 
+void NativeShadowCaster::giveShadowerTo(LightInstance& light) {
+  AShadower* const shadower = createNewShadower();
+  light.Shadower(shadower);
+  if (shadower) updateShadowerParameters(*shadower);
+}
+
 void NativeShadowCaster::updateShadowers(bool recreated) {
   const int stamp = m_manager->getDevice()->UpdateStamp();
   if (recreated) std::erase_if(m_shadowerClones, [](AShadower* c) { return !c->ParentLight(); });
@@ -260,9 +275,9 @@ void NativeShadowCaster::updateShadowers(bool recreated) {
       light->Shadower(clone);
       light->Stamp(stamp);
     } else {
-      updateShadowerParameters(*clone);
       clone->Stamp(stamp);
     }
+    updateShadowerParameters(*clone);
   }
 }
 

@@ -66,6 +66,7 @@ class NativeShadowCaster : public krScene::ShadowCaster {
   // A shadower for one light instance, which the caster keeps up to date; null while it has none
   // itself. Hand it to the instance before asking for the next.
   AShadower* createNewShadower();
+  void giveShadowerTo(LightInstance& light);  // a new one, if it has any
 
  protected:
   ~NativeShadowCaster() override;
@@ -110,7 +111,7 @@ class NativeShadowCaster : public krScene::ShadowCaster {
   UString* shadowerName() const;
   bool createShadower();
   AShadower* cloneShadower() const;
-  void setSpotParameters(AParameterSet& values) const;
+  void setSpotParameters(AShadower& shadower) const;
 
   kr::Reference<ShadowManager> m_manager;
   IString m_shadowId;

@@ -502,6 +502,42 @@ TEST_F(Looks, EachLightWithEachShadow) {
   EXPECT_TRUE(differ(shoot("any reach"), usual));
 }
 
+// On a lit ground, a spot lamp's shadow is dark also where its light fades. On an unlit one it
+// fades, too.
+TEST_F(Looks, ShadowsInTheSoftRimOfALamp) {
+  lookFrom({0, -330, 260}, {0, 0, 20}, {0, 0, 1});
+  sun->setIsLightOn(false);
+  ground->getAppearance()->setEnvironmentLighting(nullptr);
+  const auto lamp = addLight(u"lamp", Light::kSpotLight, {-60, 0, 200},
+                             {{u"lightColor", u"1 1 1 1"},
+                              {u"lightFalloffRange", u"0.000001"},
+                              {u"penumbraAngle", u"5"},
+                              {u"coneAngle", u"60"}});
+  lamp->setLightDirection(krLinear::Normal(0, 0, -1));
+  krScene::linkLightToNode(*lamp, *ground);
+  addShadow(*lamp, ShadowCaster::kShadowTypePCF);
+  shadow->setShadowMapSize(1024);
+  constexpr int size = 128;
+  for (const bool isLit : {true, false}) {
+    ground->setMaterial(isLit
+                            ? material(u"TPF")
+                            : material(u"Unlit_DC", {{u"shadowReceiveType", u"shadowReceiveEnv"}}));
+    shadow->setShadowDensity(0);
+    const Picture plain = draw(size, {});
+    shadow->setShadowDensity(1);
+    const Picture shaded = draw(size, {});
+    const auto share = [&](int i) { return shaded[i].x / plain[i].x; };
+    int inside = 0, dark = 0;
+    for (int i = 2 * size; i < size * (size - 2); ++i) {
+      const auto isDark = [&](int step) { return share(i + step) < 0.9f; };
+      if (!isDark(-2) || !isDark(2) || !isDark(-2 * size) || !isDark(2 * size)) continue;
+      ++inside, dark += share(i) < 0.02f;
+    }
+    EXPECT_GT(inside, 300);
+    EXPECT_EQ(dark == inside, isLit);
+  }
+}
+
 // Also where the sun only grazes a facet of the ball.
 TEST_F(Looks, ASoftShadowHasNoHolesWhereTheSharpOneIsDark) {
   sun->setLightDirection(krLinear::Normal(std::cos(1.05), std::sin(1.05), 0.5));

@@ -99,6 +99,10 @@ TEST_F(Effects, BrightnessIsLightTimesColour) {
                           {u"transparencyColor", u"0.1 0.1 0.1"}}),
       0);
   expectRgb(middleOf(material(u"LumiVist", {kOrange})), {0.5, 0.25, 0});
+  // A label is lit, though the part below isn't.
+  object->getAppearance()->clearLayerMaterials();
+  object->getAppearance()->insertLayerMaterial(material(u"TPF", {kOrange}), 0);
+  expectRgb(middleOf(material(u"Unlit")), {0.5, 0.25, 0});
 }
 
 TEST_F(Effects, DisplayColoursBecomeLightOnRequest) {

@@ -1,5 +1,7 @@
 #include "scene/light/Light.h"
 
+#include <mutex>
+#include <unordered_map>
 #include <vector>
 
 #include "krLinear/operations.h"
@@ -51,6 +53,18 @@ Light::Values makeLightingGroup(const IString& name) {
   return new ValueParameterGroup(name, u"lighting", u"lighting");
 }
 
+// Notes that one light more or less has the attributes, and tells how many have them: a light may
+// take them over from one that goes.
+int countUsers(const Light::Values& attributes, int change) {
+  static auto& lock = *new std::mutex;  // lights may outlive static objects
+  static auto& counts = *new std::unordered_map<const void*, int>;
+  const std::lock_guard guard(lock);
+  const auto [found, isNew] = counts.try_emplace(attributes.get(), 0);
+  const int users = found->second += change;
+  if (users == 0) counts.erase(found);
+  return users;
+}
+
 Vector vectorOf(const Parameter& parameter) {
   return {parameter.getValueAsDoubleWithDefault(0, 0), parameter.getValueAsDoubleWithDefault(1, 0),
           parameter.getValueAsDoubleWithDefault(2, 0)};
@@ -72,6 +86,7 @@ Light::Light()
   m_attributes->createParameter(kPosition, Parameter::kDouble4, u"");
   m_attributes->createParameter(kDirection, Parameter::kDouble4, u"");
   m_attributes->setDirtyOwners(isClipping());
+  countUsers(m_attributes, 1);
   updateAttributesFromMatrix();
   setUseNodePivot(true);
   followParents();
@@ -86,6 +101,7 @@ Light::Light(const Light& other)
       m_areParentsShown(other.m_areParentsShown),
       m_isWorking(other.m_isWorking) {
   m_attributes->setDirtyOwners(isClipping());
+  countUsers(m_attributes, 1);
   if (const auto material = other.getBaseMaterial()) setMaterial(material);
   followParents();
 }
@@ -105,15 +121,16 @@ Light::~Light() {
   sendDeletionSignal();
   resetShadowCasters();
   if (m_isWorking) tellLinkedNodesOfHiding();
-  unlink();
+  if (countUsers(m_attributes, -1) == 0) unlink();
 }
 
 // Ids are handed out again, so another light with this one's would shine where this one did.
 void Light::unlink() {
-  const IString& id = getUniqueId();
   for (const auto& appearance : ownersOf<Appearance>(*m_attributes)) {
-    if (appearance->getLight(id) == m_attributes) appearance->removeLight(id);
-    if (appearance->getClipLight(id) == m_attributes) appearance->removeClipLight(id);
+    for (const auto& [id, held] : Appearance::LightMap(appearance->getLightMap()))
+      if (held == m_attributes) appearance->removeLight(id);
+    for (const auto& [id, held] : Appearance::LightMap(appearance->getClipLightMap()))
+      if (held == m_attributes) appearance->removeClipLight(id);
     if (appearance->getLighting() == m_attributes) appearance->setLighting(nullptr);
   }
 }
@@ -180,6 +197,8 @@ bool Light::setAttributes(Values group) {
 
 void Light::replaceAttributes(const Values& group) {
   const Values before = std::exchange(m_attributes, group);
+  countUsers(before, -1);
+  countUsers(group, 1);
   group->setDirtyOwners(isClipping());
   if (group->hasParameter(kShown)) group->forceParameterDouble(kShown, m_isWorking);
   for (const auto& appearance : ownersOf<Appearance>(*before)) {

@@ -152,6 +152,18 @@ TEST(Light, TellsTheLinkedNodesOfItsEndAndLeavesNoLink) {
   EXPECT_FALSE(appearance->getLighting());
 }
 
+TEST(Light, OneThatTakesOverAttributesAndIdShinesWhereTheOtherDid) {
+  const auto linked = make();
+  auto former = make<Light>(u"lamp"), light = make<Light>();
+  linkLightToNode(*former, *linked);
+  EXPECT_TRUE(light->setAttributes(former->attributes()));
+  former = nullptr;
+  light->setUniqueId(u"lamp");
+  EXPECT_EQ(linked->getAppearance()->getLight(u"lamp"), light->attributes());
+  light = nullptr;
+  EXPECT_EQ(linked->getAppearance()->getNumLights(), 0);
+}
+
 TEST(Light, ShownAgainBringsBackOnlyTheShadowsThatItHid) {
   const auto light = make<Light>(u"light");
   const Ref<ShadowCaster> on = new ShadowCaster, off = new ShadowCaster,

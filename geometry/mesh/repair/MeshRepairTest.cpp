@@ -13,6 +13,7 @@
 #include "geometry/mesh/measuring/MeshMass.h"
 #include "geometry/mesh/repair/MeshCompact.h"
 #include "geometry/mesh/repair/MeshRepair.h"
+#include "geometry/mesh/repair/MeshUnite.h"
 #include "krUtil/Progress.h"
 
 namespace krGeom {
@@ -199,6 +200,18 @@ TEST(MeshRepair, TurnedSocketsThatEndFlushStayOpen) {
     EXPECT_EQ(countHoles(mesh), 0) << angle;
     EXPECT_NEAR(volumeOf(mesh), 24000 - 512, 0.01) << angle;
   }
+}
+
+// As an 8 does, and letters that are drawn with one stroke.
+TEST(MeshRepair, BodiesThatShareAnEdgeAreUnitedWithOthers) {
+  CompactMesh mesh = makeBoxes({{{2, 2, 2}, {0, 0, 0}},
+                                {{2, 2, 2}, {2, 2, 0}},
+                                {{0.5, 0.5, 3}, {0.5, 0.5, 1.5}},
+                                {{0.5, 0.5, 3}, {2.5, 2.5, 1.5}}});
+  krUtil::Progress progress;
+  meshCompact(mesh, progress);
+  EXPECT_TRUE(meshUniteBodies(mesh));
+  EXPECT_NEAR(volumeOf(mesh), 17.25, 1e-4);
 }
 
 // Each shows a picture of its own, so that scraps between them couldn't be joined afterwards.

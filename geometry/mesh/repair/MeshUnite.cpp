@@ -23,6 +23,7 @@
 #include "geometry/mesh/elements/MeshCache.h"
 #include "geometry/mesh/elements/TriangleEdges.h"
 #include "geometry/mesh/repair/GrowPieces.h"
+#include "geometry/mesh/repair/MeshBodies.h"
 #include "geometry/mesh/repair/MeshOrient.h"
 #include "geometry/mesh/repair/ReplaceByParts.h"
 #include "geometry/mesh/repair/SplitAtLines.h"
@@ -366,8 +367,23 @@ bool Union::unite() {
   return m_isSound;
 }
 
+// One of more than two triangles.
+bool hasCrowdedEdge(const CompactMesh& mesh) {
+  MeshTriAdjTris neighbours;
+  meshTriAdjTris(mesh, neighbours);
+  for (int t = 0; t < mesh.getNumTriangles(); ++t) {
+    if (neighbours.numTris(t) > 3) return true;
+  }
+  return false;
+}
+
 }  // namespace
 
-bool meshUniteBodies(CompactMesh& mesh) { return Union(mesh).unite(); }
+// Where bodies share vertices, it couldn't be told which of them lie before the surface.
+bool meshUniteBodies(CompactMesh& mesh) {
+  while (hasCrowdedEdge(mesh) && meshSeparateBodies(mesh)) {
+  }
+  return Union(mesh).unite();
+}
 
 }  // namespace krGeom

@@ -29,7 +29,7 @@ using Complex = std::complex<double>;
 struct Sheet {
   CompactMesh mesh;
   Remap remap;             // from the vertices of the caller's mesh
-  int numBoundaries = -1;  // stays -1 if the triangles can't be wound alike
+  int numBoundaries = -1;  // -1 if the triangles can't be wound alike
   MeshBoundaries boundaries;
   MeshTriAdjTris neighbours;
   std::optional<SurfaceScales> scales;
@@ -83,6 +83,7 @@ void joinInside(CompactMesh& mesh, std::span<const int> outline, krUtil::Progres
 
 // Winds the triangles alike before.
 void findBoundaries(Sheet& sheet) {
+  sheet.numBoundaries = -1;
   MeshAdjTris adjacency;
   meshAdjTris(sheet.mesh, adjacency);
   if (isAnyTurned(sheet.mesh, adjacency) && !meshMakeOriented(sheet.mesh, adjacency)) return;

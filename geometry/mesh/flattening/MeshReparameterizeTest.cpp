@@ -252,7 +252,7 @@ TEST(MeshReparameterize, WindingDoesNotMatter) {
   EXPECT_TRUE(std::ranges::equal(mesh.getTriangles()[16].vertices, first.vertices));
 }
 
-TEST(MeshReparameterize, RefusesAOneSidedBand) {
+TEST(MeshReparameterize, RefusesAOneSidedBandUnlessItIsCut) {
   constexpr int n = 12;
   CompactMesh band = test::makeSheet(2);
   Array<MeshTriangle> triangles;
@@ -269,6 +269,12 @@ TEST(MeshReparameterize, RefusesAOneSidedBand) {
   }
   band.copyTriangles(triangles.size(), triangles.data());
   EXPECT_FALSE(reparameterizeMesh(band).flatten());
+
+  band.resizeVertexArray(2 * n + 2);  // with an end of its own it is a strip
+  for (const int i : {0, 1}) band.getVertices()[2 * n + i] = band.getVertices()[i];
+  for (int& v : std::span(band.getTrianglesRaw() + 6 * (n - 1), 6)) v += v < 2 ? 2 * n : 0;
+  EXPECT_TRUE(reparameterizeMesh(band).flatten());
+  EXPECT_LT(findStretch(band), 0.5);
 }
 
 // The side of a ring that is seen from above, a little aslant: its inner rim is steep and rough.

@@ -42,14 +42,20 @@ struct Curve3 {
     return t;
   }
 
+  bool isWhole(double from, double to) const {
+    return std::abs(to - from) >= d[1] - d[0] - NQ_tol_knot;
+  }
+
   const nq_curve* c;
   double d[2];
   bool valid;
 };
 
-// A stretch can only end where one of the curves ends.
-bool findShared(const Curve3& a, const Curve3& b, double tol, int n, Shared& found) {
-  constexpr double kShortest = 0.9;  // tolerances; shorter edges lie on all that pass nearby
+// A stretch can only end where one of the curves ends. A short one, which lies on all that pass
+// nearby, only counts where it is the whole of both.
+bool findShared(const Curve3& a, const Curve3& b, double tol, int n, bool withShort,
+                Shared& found) {
+  constexpr double kShort = 2, kShortest = 0.9;  // tolerances
   std::vector<double> cuts = {a.d[0], a.d[1]};
   double P[3], t;
   for (const double end : b.d) {
@@ -69,7 +75,8 @@ bool findShared(const Curve3& a, const Curve3& b, double tol, int n, Shared& fou
       reach = std::max(reach, nq_v_dist(P, first, 3));
       shared = b.find(P, tol, &on[k]);
     }
-    if (!shared || !(reach > kShortest * tol)) continue;
+    const bool isShort = !(reach > kShort * tol);
+    if (!shared || (isShort && !(withShort && reach > kShortest * tol))) continue;
     // Inner points tell the direction; at a closed curve's joint the ends could be either one.
     const bool rising = on[n / 2 + 1 <= n - 1 ? n / 2 + 1 : n - 1] > on[1];
     double ends[2] = {b.snap(on[0], tol), b.snap(on[n], tol)};
@@ -79,6 +86,7 @@ bool findShared(const Curve3& a, const Curve3& b, double tol, int n, Shared& fou
       if (wrong) ends[k] = ends[k] == b.d[0] ? b.d[1] : ends[k] == b.d[1] ? b.d[0] : ends[k];
     }
     if (!(std::abs(ends[1] - ends[0]) > NQ_tol_knot) || (ends[1] > ends[0]) != rising) continue;
+    if (isShort && !(a.isWhole(x, y) && b.isWhole(ends[0], ends[1]))) continue;
     found = {{x, y}, {ends[0], ends[1]}};
     return true;
   }
@@ -175,25 +183,26 @@ void addOpenEdges(const nq_face* face, std::vector<nq_tedge*>& edges) {
       if (!edge->twin && edge->crv && edge->pcrv && face->srf) edges.push_back(edge);
 }
 
-}  // namespace
+// A face that is joined to the open edges of others.
+struct FaceJoining {
+  void joinEdges(bool withShort);
 
-int nq_sh_join_face_e(nq_shell* shell, nq_face* face, double tol, double, int, int n) {
-  if (!shell || !shell->face || !face || !(tol > 0)) return 0;
-  std::vector<nq_tedge*> own, others;
-  for (const nq_face* member : nqi::Ring(shell->face)) {
-    if (member == face) return 0;
-    addOpenEdges(member, others);
-  }
-  addOpenEdges(face, own);
-  n = std::clamp(n, 3, 1000);
+  nq_face* face;
+  double tol;
+  int n;  // steps along a stretch to be compared
+  std::vector<nq_tedge*> own = {}, others = {};
   int joined = 0;
-  // Parts of divided edges come behind and are looked at in turn.
+};
+
+// Parts of divided edges come behind and are looked at in turn.
+void FaceJoining::joinEdges(bool withShort) {
   for (size_t i = 0; i < own.size(); ++i)
-    for (size_t j = 0; j < others.size(); ++j) {
+    for (size_t j = 0; j < others.size() && !own[i]->twin; ++j) {
       const Curve3 a(own[i]), b(others[j]);
       Shared shared;
       if (others[j]->twin || !a.valid || !b.valid ||
-          !nq_box_Xover(nq_box(a.c), nq_box(b.c), tol, 3) || !findShared(a, b, tol, n, shared))
+          !nq_box_Xover(nq_box(a.c), nq_box(b.c), tol, 3) ||
+          !findShared(a, b, tol, n, withShort, shared))
         continue;
       // Neighbours run along their edge in opposite directions, seen from their normals.
       const bool opposite = shared.b[1] < shared.b[0];
@@ -211,9 +220,23 @@ int nq_sh_join_face_e(nq_shell* shell, nq_face* face, double tol, double, int, i
       ++joined;
       break;
     }
-  if (joined == 0) return 0;
+}
+
+}  // namespace
+
+int nq_sh_join_face_e(nq_shell* shell, nq_face* face, double tol, double, int, int n) {
+  if (!shell || !shell->face || !face || !(tol > 0)) return 0;
+  FaceJoining joining{face, tol, std::clamp(n, 3, 1000)};
+  for (const nq_face* member : nqi::Ring(shell->face)) {
+    if (member == face) return 0;
+    addOpenEdges(member, joining.others);
+  }
+  addOpenEdges(face, joining.own);
+  joining.joinEdges(false);
+  joining.joinEdges(true);  // also what the first round left of divided edges
+  if (joining.joined == 0) return 0;
   nqi::append(shell->face, face);
   face->sh = shell;
   nq_boxdel(shell);
-  return joined;
+  return joining.joined;
 }

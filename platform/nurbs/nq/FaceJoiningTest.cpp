@@ -100,4 +100,19 @@ TEST(FaceJoining, JoinsPartsOfEdges) {
   EXPECT_EQ(nq_count(shell), 3);
 }
 
+// A floor that ends a little beside its corner passes within the tolerance of the short edge there.
+TEST(FaceJoining, AShortEdgeWaitsForItsNeighbour) {
+  constexpr double kTolerance = 0.01;
+  const double corners[][3] = {{0, 0, 0}, {0.015, 0, 0}, {1, 0, 0}, {1, 1, 0}, {0, 1, 0}};
+  Curve outline(nq_crv_line_2pt(corners[4], corners[0], 3));
+  for (int i : {0, 1, 2, 3}) nq_crv_app_bs(outline, nq_bs_line_2pt(corners[i], corners[i + 1], 3));
+  nq_face* plate = nullptr;
+  ASSERT_EQ(NQI_createPlanarTrimSurface(outline, &plate, 0), 0);
+  const double floor[][3] = {{0.008, 0, 0}, {1, 0, 0}, {0.008, 0, -1}};
+  Shell shell(nq_sh_face(nq_face_srf(nq_srf_pln(floor[0], floor[1], floor[2]))));
+  EXPECT_EQ(nq_sh_join_face_e(shell, plate, kTolerance, kTolerance, 0, 10), 1);
+  nq_face* sliver = nq_face_srf(nq_srf_pln(corners[0], corners[1], Z));
+  EXPECT_EQ(nq_sh_join_face_e(shell, sliver, kTolerance, kTolerance, 0, 10), 1);
+}
+
 }  // namespace

@@ -1,5 +1,7 @@
 #include "modeldefn/toponet/curves/KernelCurves.h"
 
+#include <numeric>
+
 #include "krLinear/operations.h"
 
 namespace krModeling::CNetTopo {
@@ -170,6 +172,40 @@ SplineRef imageOnSurface(const SplineRef& paramCurve, const SurfaceRef& surface,
   return error ? nullptr : compactSpline(image.get());
 }
 
+namespace {
+
+struct Place {
+  double t;
+  Point image;
+};
+
+// Places along the curve whose images lie about evenly on the surface. Even steps of the parameter
+// come first. Where the curve was joined from pieces over a length, an angle and [0, 1], one of
+// these steps may pass over a whole piece, so those that lead far are halved.
+std::vector<Place> placesAlong(const nqCompactSpline& paramCurve, const nqCompactSurface& surface) {
+  constexpr int kStepsPerSpan = 4;
+  constexpr double kLongest = 4;  // mean steps
+  const int n = kStepsPerSpan * (paramCurve.getNumCVs() + surface.nU + surface.nV);
+  const krLinear::Range1d domain = domainOf(paramCurve);
+  const auto placeAt = [&](double t) { return Place{t, pointAt(surface, uvAt(paramCurve, t))}; };
+  std::vector<Place> places{placeAt(domain.min)};
+  double length = 0;
+  for (int i = 1; i <= n; ++i) {
+    places.push_back(placeAt(std::lerp(domain.min, domain.max, double(i) / n)));
+    length += distance(places[i - 1].image, places[i].image);
+  }
+  for (size_t i = 1; i < places.size();) {
+    const Place &from = places[i - 1], &to = places[i];
+    if (distance(from.image, to.image) > kLongest * length / n && to.t - from.t > NQ_tol_knot)
+      places.insert(places.begin() + i, placeAt(std::midpoint(from.t, to.t)));
+    else
+      ++i;
+  }
+  return places;
+}
+
+}  // namespace
+
 // Samples, then a golden-section search beside each that is nearer than its neighbours.
 double paramAtPoint(const nqCompactSpline& paramCurve, const nqCompactSurface& surface,
                     const Point& point) {
@@ -188,18 +224,14 @@ double paramAtPoint(const nqCompactSpline& paramCurve, const nqCompactSurface& s
     }
     return (low + high) / 2;
   };
-  constexpr int kSamplesPerSpan = 4;
-  const int n = kSamplesPerSpan * (paramCurve.getNumCVs() + surface.nU + surface.nV);
-  const krLinear::Range1d domain = domainOf(paramCurve);
-  const auto sample = [&](int i) { return std::lerp(domain.min, domain.max, double(i) / n); };
-  std::vector<double> gaps;
-  for (int i = 0; i <= n; ++i) gaps.push_back(gapAt(sample(i)));
-
-  double best = domain.min;
-  for (int i = 0; i <= n; ++i) {
-    const int before = std::max(i - 1, 0), after = std::min(i + 1, n);
-    if (gaps[i] > gaps[before] || gaps[i] > gaps[after]) continue;
-    const double t = search(sample(before), sample(after));
+  const std::vector<Place> places = placesAlong(paramCurve, surface);
+  double best = places[0].t;
+  for (size_t i = 0; i < places.size(); ++i) {
+    const Place &before = places[i ? i - 1 : 0],
+                &after = places[std::min(i + 1, places.size() - 1)];
+    const double gap = distance2(places[i].image, point);
+    if (gap > distance2(before.image, point) || gap > distance2(after.image, point)) continue;
+    const double t = search(before.t, after.t);
     if (gapAt(t) < gapAt(best)) best = t;
   }
   return best;

@@ -41,13 +41,16 @@ double gapOf(Coedge coedge, const krNQ::nqCompactSpline& edgeCurve) {
   return gap;
 }
 
-// So that splitting there leaves no sliver of a span.
-double snappedToKnot(const krNQ::nqCompactSpline& curve, double t) {
+// So that splitting there leaves no sliver of a span. On a path of lines by length and arcs by
+// angle, parameters that differ as little can lie far apart.
+double snappedToKnot(const krNQ::nqCompactSpline& curve, double t, double tolerance) {
   constexpr double kShare = 1e-6;  // of the domain
   const double nearest =
       *std::min_element(curve.knots, curve.knots + curve.n + 1,
                         [t](double a, double b) { return std::abs(a - t) < std::abs(b - t); });
-  return std::abs(nearest - t) < kShare * domainOf(curve).size() ? nearest : t;
+  const bool isNear = std::abs(nearest - t) < kShare * domainOf(curve).size() &&
+                      distance(pointAt(curve, nearest), pointAt(curve, t)) < tolerance;
+  return isNear ? nearest : t;
 }
 
 std::set<double> hitsOn(const SplineRef& edgeCurve, nq_curve* other, double tolerance) {
@@ -60,7 +63,7 @@ std::set<double> hitsOn(const SplineRef& edgeCurve, nq_curve* other, double tole
   nq_clean_Hcc_eps2(hits);
   nq_improve_Hcc(hits);
   for (const nq_ccx* hit : nqi::Ring(hits->first))
-    parameters.insert(snappedToKnot(*edgeCurve, hit->t2));
+    parameters.insert(snappedToKnot(*edgeCurve, hit->t2, tolerance));
   return parameters;
 }
 

@@ -401,6 +401,29 @@ TEST(IntersectSurface, CutsTheTipOfAThinWedge) {
   }
 }
 
+// The opening of a door: a jamb over [0, 1], the arch by its angle and a jamb by its length.
+TEST(IntersectSurface, CutsAnEdgeJoinedFromUnlikePieces) {
+  constexpr double kRadius = 350, kHeight = 1000;
+  const SplineRef opening = compactSpline(
+      kernelCurve({bezierCurve({{kRadius, -kHeight, 0}, {kRadius, 0, 0}}), circle({}, kRadius, kPi),
+                   lineCurve({-kRadius, 0, 0}, {-kRadius, -kHeight, 0})})
+          .get());
+  for (const Plane& plane : {Plane({0, -400, 0}, Normal::yAxis), Plane({0, 200, 0}, Normal::yAxis),
+                             Plane({0.2, 0, 0}, Normal::xAxis)}) {
+    Topology t;
+    const Face wall =
+        addPolygon(t, {{-450, -1100, 0}, {450, -1100, 0}, {450, 450, 0}, {-450, 450, 0}});
+    const Edge arch = addCurve(t, opening), sill = addLine(t, arch.v2(), arch.v1());
+    t.allocLoop(wall, kr::vector<Edge>{sill, arch}, kr::vector<bool>{true, true});
+    makePolygonFace(t, Normal::zAxis, wall);
+    IntersectSurface(t, tolerances()).intersect(plane);
+    EXPECT_EQ(t.numFaces(), 2);
+    EXPECT_TRUE(isDividedBy(t, plane));
+    EXPECT_TRUE(fitsTogether(t, 1e-3));
+    EXPECT_TRUE(hasArea(t, 900 * 1550 - 2 * kRadius * kHeight - kPi * kRadius * kRadius / 2));
+  }
+}
+
 TEST(IntersectSurface, CutsAFaceShorterThanTheKernelsTolerance) {
   constexpr double kSize = 5e-6;
   const auto t =

@@ -32,11 +32,12 @@ class AngleSearch {
   bool aimAt(int mode, double radians, const double* pull) {
     auto start = pointAt(0);
     const auto inner = pointAt((-m_v.lo <= m_v.hi ? m_v.hi : m_v.lo) / 2);
-    if (!start || !inner || (mode && !pull)) return false;
+    Vector direction = pull ? Vector(pull) : Vector();
+    if (!start || !inner || (mode && !makeUnit(direction))) return false;
     m_sign = (inner->P - start->P) * start->N > 0 ? -1 : 1;
     const Vector N = m_sign * start->N;
     if (mode) {
-      m_direction = (Vector(pull) * N > 0 ? -1 : 1) * Vector(pull);
+      m_direction = (direction * N > 0 ? -1 : 1) * direction;
       m_level = -std::sin(radians);
     } else {
       m_direction = std::cos(radians) * start->T - std::sin(radians) * N;

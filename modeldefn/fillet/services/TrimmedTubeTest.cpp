@@ -43,7 +43,7 @@ class HalfTube : public testing::Test {
 };
 
 TEST_F(HalfTube, AnglesCountRoundItOrFromASilhouette) {
-  const double up[] = {0, 0, 1};
+  const double up[] = {0, 0, 2};
   const struct {
     int mode;
     double angle;

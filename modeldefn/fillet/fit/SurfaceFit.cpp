@@ -25,7 +25,6 @@ constexpr int kMostPasses = 10;          // a span becomes 512 at most
 constexpr int kPolygonPasses = 7;        // up to 64 legs
 constexpr int kPolygonSections = 256;    // four to a leg show where it has to bend
 constexpr double kShortestSpan = 0.002;  // as a share of the shorter contact curve
-constexpr double kClosedGap = 10;        // in tolerances
 constexpr double kShortestPiece = 10;    // in tolerances
 constexpr double kFairing = 0.2;
 // A piece may start with a section very near the next, so its end tangents take every other one.

@@ -18,8 +18,8 @@ std::optional<RailPoint> pointOfRail(const zs_msf_header* header, int side, doub
 
 bool closes(const zs_msf_header* header, int side, Interval range) {
   auto a = pointOfRail(header, side, range.lo), b = pointOfRail(header, side, range.hi);
-  return a && b && distance(a->P, b->P) <= header->dist_tol && makeUnit(a->dP) && makeUnit(b->dP) &&
-         a->dP * b->dP >= 0 && sineBetween(a->dP, b->dP) <= kGreatestKink;
+  return a && b && distance(a->P, b->P) <= kClosedGap * header->dist_tol && makeUnit(a->dP) &&
+         makeUnit(b->dP) && a->dP * b->dP >= 0 && sineBetween(a->dP, b->dP) <= kGreatestKink;
 }
 
 int howRadiusCloses(const nq_spline* law) {

@@ -11,6 +11,10 @@ int zs_msf_q_closed(const zs_msf_header* header);
 
 namespace msf {
 
+// In tolerances, between the ends of what is closed: each piece of a rail may miss the next by
+// some.
+constexpr double kClosedGap = 10;
+
 // Whether the centre rail comes back to its start, whatever the clip and the radius.
 bool isRing(const zs_msf_header* header);
 

@@ -47,6 +47,22 @@ TEST(RollingFillet, PlaneAndCylinderGiveATorus) {
   EXPECT_TRUE(near(c.at(0, 0.5), c.at(1, 0.5), kTol));
 }
 
+// Each quarter of the wall stands a little farther out than the one before.
+TEST(RollingFillet, ClosesRoundAWallInPiecesThatHardlyMiss) {
+  Corner c;
+  c.add(0, nq_face_srf(plane().release()));
+  for (int i = 0; i < 4; ++i) {
+    const Vector start(std::cos(90 * i * kDegree), std::sin(90 * i * kDegree), 0);
+    const Spline quarter(nq_bs_carc_ang(Triple(), Triple({0, 0, 1}), 10 + 1.5 * i * kTol,
+                                        Triple(start), 0, 90 * kDegree, 3));
+    c.add(1, nq_face_srf(nq_srf_extr_bs(quarter, Triple({0, 0, 1}), 20, 0, 1)));
+  }
+  ASSERT_EQ(c.roll(c.input(2)), 1);
+  EXPECT_EQ(zs_msf_q_closed(c.header.get()), 3);
+  for (double across : {0.0, 0.5, 1.0})
+    EXPECT_TRUE(near(c.at(0, across), c.at(1, across), NQ_tol_dist));
+}
+
 // An approximated tube has creases of a hundredth of a degree, one of them at its seam. Between its
 // parts the ball leaves the one before it reaches the other.
 TEST(RollingFillet, RollsOverCreasesThatHardlyShow) {

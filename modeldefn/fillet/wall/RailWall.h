@@ -6,7 +6,7 @@
 // Walls: ruled surfaces that rise from a rail on surfaces, and meet in mitres at its corners.
 
 // See zs_msf_init_1rail for the rail and the header, msf::WallShape for the direction. The radius
-// or its law is the height.
+// or its law is the height, measured along the wall, however it slants.
 //
 // A wall whose edges are to be rounded wants a surface for each line and arc of its rail: split
 // mode kSplitIntoPieces with split side 3 and join mode -1. Within one surface their jumps of

@@ -10,7 +10,8 @@ namespace krModeling::CNetTopo {
 // as at the height of a saddle, each piece between them becomes a face. A section that meets no
 // edge of its face, or runs along one, cuts nothing. A face between two loops around a closed
 // surface first gets an edge along the seam, and one that lacks parameter curves gets those. It
-// must not outlive the topology and the tolerances.
+// must not outlive the topology and the tolerances. For models in metres NQ_tol_dist has to be a
+// thousandth of its value.
 class IntersectSurface {
  public:
   IntersectSurface(Topology& topology, const Tolerances& tolerances)

@@ -9,7 +9,8 @@ namespace krModeling::CNetTopo {
 // Sweeps a face with its holes along edges that leave corners of its first loop, giving walls and a
 // cap that runs like the face. The candidates (see findSweeps) are found once. An index out of
 // range, or a candidate whose rails no longer leave the face, gives nothing and changes nothing. It
-// must not outlive the tolerances and the topology.
+// must not outlive the tolerances and the topology. For models in metres NQ_tol_dist has to be a
+// thousandth of its value.
 class SweepFace {
  public:
   SweepFace(const Tolerances& tolerances, Topology& topology, Face face)
@@ -25,9 +26,10 @@ class SweepFace {
   // Up to the fraction t of the rails, which are split there. So is a face between two of them,
   // whose near part serves as a wall. Walls overlap where the face is wider than a bend. Changes
   // nothing at their start, or when a curve is missing. A closed rail ends at its start, so it is
-  // swept in two halves. Where a face lies like the cap already, as at the end of the second half,
-  // the walls join it, and there is no other cap. Along one rail the face turns as little as it
-  // can; two lead it round each other, as the edges of a thread do.
+  // swept in two halves. They must go on in each other without a kink, so fitSplineToPoints needs
+  // the tangents at their ends. Where a face lies like the cap already, as at the end of the second
+  // half, the walls join it, and there is no other cap. Along one rail the face turns as little as
+  // it can; two lead it round each other, as the edges of a thread do.
   void sweep(int index, double t);
 
  private:

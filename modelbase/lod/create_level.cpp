@@ -190,8 +190,7 @@ kr::Reference<length_unit> unitOfMagnitude(double metres) {
 // Lengths without a unit are in that of the assembly, which a part in another one has to be told.
 tessellation_settings& settingsForPart(const tessellation_settings& ours, double unit,
                                        model& part) {
-  tessellation_settings& theirs =
-      *part.tessellationSettings.createTessellationSettings(ours.getName());
+  tessellation_settings& theirs = *part.tessellationSettings.createForAssembly(ours.getName());
   const double unitOfPart =
       part.sceneGraph.required(false) ? part.sceneGraph.getGraph()->getUnitMagnitude() : -1;
   const bool hasLengths = std::max({ours.getChordalDeviation(), ours.getMaxChordLength(),

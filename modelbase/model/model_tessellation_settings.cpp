@@ -23,10 +23,16 @@ tessellation_settings* model_tessellation_settings::getTessellationSettings(
 }
 
 tessellation_settings* model_tessellation_settings::createTessellationSettings(const label* name) {
+  const int numBefore = m_settings.size();
+  tessellation_settings* const settings = createForAssembly(name);
+  if (m_settings.size() > numBefore) m_owner->savedStates.noteEdit();
+  return settings;
+}
+
+tessellation_settings* model_tessellation_settings::createForAssembly(const label* name) {
   const kr::Reference<label> held = const_cast<label*>(name);
   if (tessellation_settings* const known = getTessellationSettings(name)) return known;
   m_settings.append(new tessellation_settings(held));
-  m_owner->savedStates.noteEdit();
   return m_settings.back().get();
 }
 

@@ -22,6 +22,8 @@ class model_tessellation_settings : public model_aspect {
   tessellation_settings* getTessellationSettings(const krString::IString& name) const;
   tessellation_settings* getTessellationSettings(const label* name) const;
   tessellation_settings* createTessellationSettings(const label* name);  // unless there are some
+  // The same for a level of an assembly, with which its parts get one. That is no edit of a part.
+  tessellation_settings* createForAssembly(const label* name);
   void newTessellationSettings(tpf_read_interface& reader, tessellation_settings* settings);
 
   void dump(dump_file& out, int level) const;

@@ -170,8 +170,13 @@ void persistent_entity::writeDefinitionToTPF(tpf_write_interface& writer) const 
   const bool isListed = m_model && m_position >= 0;
   if (isListed) m_model->persistent.forgetTPFReferences(self);
   m_persistentReference = context.writeReference(this, true);
-  m_entityReference = writer.writeReference(m_entity);
-  context.writeInt(m_entityReference);
+  // An entity that the file lacks, as that of a definition, has a number all the same. It gets one
+  // again when the file was read, or each first saving of a new part would seem to be an edit.
+  const bool isMissing = !m_entity && m_isEntityMissing;
+  const int number = isMissing ? context.writeReference(static_cast<const void*>(&m_entity), false)
+                               : writer.writeReference(m_entity);
+  context.writeInt(number);
+  m_entityReference = m_entity ? number : 0;
   context.startChunk();
   const sub_packet identity(writer);
   context.writeUInts(getUUID().get(), 4);
@@ -191,6 +196,7 @@ kr::Reference<persistent_entity> persistent_entity::readDefinitionFromTPF(
   const int entityNumber = context.readInt();
   handle->m_persistentReference = number;
   handle->m_entityReference = handle->m_entity ? entityNumber : 0;
+  handle->m_isEntityMissing = !handle->m_entity && entityNumber != 0;
   if (enterChunk(reader)) {
     const sub_packet identity(reader);
     handle->m_uuid = readWords(context);

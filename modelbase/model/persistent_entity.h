@@ -86,6 +86,7 @@ class persistent_entity : public kr::ReferenceCount {
   mutable krOS::Uuid m_uuid;
   int m_version = 0;
   mutable bool m_modified = false;
+  bool m_isEntityMissing = false;  // in the file from which the handle was read
 };
 
 }  // namespace krModelDefn

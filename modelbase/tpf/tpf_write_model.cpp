@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <vector>
 
 #include "io/BufferedStream.h"
 #include "io/PackageFile.h"
@@ -11,6 +12,8 @@
 #include "modelbase/model/model.h"
 #include "modelbase/model/references.h"
 #include "modelbase/product/external_shape.h"
+#include "modelbase/scene/scene_graph.h"
+#include "modelbase/scene/scene_node.h"
 #include "modelbase/texture/file_channels.h"
 #include "modelbase/tpf/tpf.h"
 #include "modelbase/tpf/tpf_read_model.h"
@@ -300,6 +303,9 @@ bool tpf_write_model::savePart(model& part, const tpf_original_file& file, Saved
   if (!writeModel(saved.file, *kr::Reference(new tpf(saved.file.path, tpfWriteMode)), part))
     return false;
   saved.state = stateWritten(part);
+  const bool isKnown = replaced.content != 0 && replaced.content != saved.state.content;
+  if (isKnown && replaced.edit == saved.state.edit && holdsSameAs(part, saved))
+    saved.state.content = replaced.content;
   if (isAlreadyThere(saved, replaced, number)) {
     m_heldBackModels.back()->discard();
     m_heldBackModels.eraseBack();
@@ -372,6 +378,31 @@ bool tpf_write_model::isAlreadyThere(SavedModel& saved, const model_saved_states
     return true;
   }
   return false;
+}
+
+// Whether the part's old file would become the one that was written last if it was read, got the
+// same boxes and was saved. Then nothing else is new but the order of packets, as in the first file
+// of a definition. The boxes are others when those of the parts in it are.
+bool tpf_write_model::holdsSameAs(const model& part, const SavedModel& saved) const {
+  const kr::Reference<model> old = kr::Reference(new tpf_read_model(saved.file.path))->readModel();
+  if (!old || old->lod.getAllDetails().size() != part.lod.getAllDetails().size()) return false;
+  const auto boxesOf = [](const model& m) {
+    std::vector<bounding_box*> boxes;
+    if (const scene_graph* const graph = m.sceneGraph.getGraph())
+      forEachNode(graph, node_range::kOwn,
+                  [&](scene_node& node) { boxes.push_back(&node.getBoundingBox()); });
+    return boxes;
+  };
+  const std::vector<bounding_box*> ours = boxesOf(part), theirs = boxesOf(*old);
+  if (ours.size() != theirs.size()) return false;
+  for (std::size_t i = 0; i < ours.size(); ++i) *theirs[i] = *ours[i];
+
+  const kr::Reference<tpf> file = new tpf(saved.file.path, tpfWriteMode);
+  file->holdBack();
+  const bool isSame = file->open() && old->writeFile(file.get()) && file->close() &&
+                      contentHash(file->getPath()) == saved.state.content;
+  file->discard();
+  return isSame;
 }
 
 // Where the names in a written model start. What goes into a pipe may end anywhere.

@@ -14,6 +14,7 @@
 #include "io/PackageFile.h"
 #include "modelbase/model/SampleModel.h"
 #include "modelbase/model/TestOutput.h"
+#include "modelbase/scene/TestScene.h"
 
 static int sNumDiskWaits = 0;
 
@@ -263,9 +264,10 @@ TEST(tpf_write_model, WhatAColleagueSavesMeanwhileStays) {
     ASSERT_TRUE(save(*modelShowing({}), folder.path(u"another.tpf")));
     const kr::Reference<model> m = modelShowing({u"another.tpf", u"part.tpf"});
     m->file.setFilename(folder.path(u"top.tpf"));
-    ASSERT_TRUE(m->sceneGraph.getExternalShapes()[0]->loadExternalModel());
-    const kr::Reference<external_shape> part = m->sceneGraph.getExternalShapes()[1];
-    ASSERT_TRUE(part->loadExternalModel());
+    const kr::Reference<external_shape> another = m->sceneGraph.getExternalShapes()[0],
+                                        part = m->sceneGraph.getExternalShapes()[1];
+    ASSERT_TRUE(another->loadExternalModel() && part->loadExternalModel());
+    another->getModel()->style.createSurfaceMaterial(new label("ours"));  // so it is written, too
     const auto saveWithParts = [&] {
       tpf_write_model writer(m.get(), folder.path(u"top.tpf"));
       writer.setSaveExternalModels(true);
@@ -293,6 +295,62 @@ TEST(tpf_write_model, WhatAColleagueSavesMeanwhileStays) {
     EXPECT_EQ(krOS::readFile(path), theirs);
     EXPECT_TRUE(part->refreshModel() && saveWithParts());
   }
+}
+
+// Two people have a new assembly open, and each saves it with its parts.
+TEST(tpf_write_model, OnlyEditsOfOnePartCanBeInEachOthersWay) {
+  const TestFolder folder;
+  const auto make = [&](const char16_t* name, std::initializer_list<const char16_t*> shown) {
+    TestScene made;
+    scene_node_group* const group = made.group({made.square(5)});
+    for (const char16_t* const part : shown)
+      group->addItem(made->newExternalModel(
+          made.thing(), new external_shape(made.owner.get(), new label(IString(part)))));
+    made.setRoot(made.part(1, group));
+    ASSERT_TRUE(save(*made.owner, folder.path(name)));
+  };
+  make(u"bolt.tpf", {});
+  make(u"seat.tpf", {});
+  make(u"wheel.tpf", {u"bolt.tpf"});
+  make(u"car.tpf", {u"wheel.tpf", u"seat.tpf"});
+  const auto open = [&] {
+    const kr::Reference<model> car = readModel(folder.path(u"car.tpf"));
+    forEachLoadedModel(*car, [](model& m) {
+      for (const auto& shape : m.sceneGraph.getExternalShapes()) shape->loadExternalModel();
+    });
+    return car;
+  };
+  const auto partsOf = [](const model& m) { return m.sceneGraph.getExternalShapes(); };
+  const auto saveAll = [&](model& car) {
+    tpf_write_model writer(&car, folder.path(u"car.tpf"));
+    writer.setSaveExternalModels(true);
+    return writer.perform();
+  };
+  const auto paint = [](external_shape& part, const char* colour) {
+    part.getModel()->style.createSurfaceMaterial(new label(colour));
+  };
+  const kr::Reference<model> ours = open(), theirs = open();
+  external_shape &wheel = *partsOf(*ours)[0], &theirWheel = *partsOf(*theirs)[0],
+                 &theirSeat = *partsOf(*theirs)[1], &bolt = *partsOf(*theirWheel.getModel())[0];
+
+  paint(theirSeat, "red");
+  mesh_detail* const small = bolt.getModel()->lod.getAllDetails()[0];
+  small->getMeshData()->appendMesh(squareMesh(50)->getMesh(0));  // so the wheel has a larger box
+  ASSERT_TRUE(saveAll(*theirs));
+  EXPECT_FALSE(wheel.isOutOfDate());
+  paint(wheel, "blue");
+  EXPECT_TRUE(saveAll(*ours));
+
+  // Who only looks at a part leaves it as others have saved it.
+  const kr::Reference<model> viewed = open();
+  viewed->lod.createLevel(
+      viewed->tessellationSettings.createTessellationSettings(new label("view")));
+  paint(wheel, "green");
+  ASSERT_TRUE(saveAll(*ours));
+  EXPECT_TRUE(saveAll(*viewed));
+  const kr::Reference<model> read = open();
+  EXPECT_TRUE(partsOf(*read)[0]->getModel()->style.getSurfaceMaterial(u"green"));
+  EXPECT_TRUE(partsOf(*read)[1]->getModel()->style.getSurfaceMaterial(u"red"));
 }
 
 TEST(tpf_write_model, APartThatIsUsedWhereItLiesAndSavedByAColleagueMeanwhileIsOutOfDate) {

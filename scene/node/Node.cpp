@@ -259,6 +259,11 @@ void Node::onPropertyChange(int property, bool value) {
       return;
     case kCollapsed:
       return dirtyBoundingBox(true, false);
+    case kOverlay:  // what lies above the scene is moved there, and its colours are no light
+    case kManipulator:
+    case kLocator:
+    case kSceneWidget:
+      return setDirty(kDirtyAppearance);
   }
 }
 

@@ -149,6 +149,15 @@ TEST_F(Frames, AColorIsTheSameOnPartsLinesAndPictures) {
   }
 }
 
+TEST_F(Frames, APartThatIsPutAboveTheOthersHasItsColorThere) {
+  viewer.setDrawElements(127);
+  const auto part = square(u"0.502 0.251 0.749", 10, 7, 2);
+  root->insertChild(part);
+  frame();
+  part->setProperty(Node::kLocator, true);
+  EXPECT_EQ(frame().at(110, 80), (Rgb{128, 64, 191}));
+}
+
 TEST_F(Frames, OnlyWhatIsBrighterThanTheThresholdGlows) {
   viewer.SetTonemapParameters({});
   const Picture plain = frame();

@@ -1,5 +1,6 @@
 #include "geometry/files/MeshStlFile.h"
 
+#include <algorithm>
 #include <bit>
 #include <cerrno>
 #include <cstring>
@@ -77,6 +78,12 @@ krUtil::Error readBinary(krOS::File& file, std::int64_t numTriangles, CompactMes
   return {};
 }
 
+// Some programs write all words in capitals.
+bool isKeyword(std::string_view word, std::string_view keyword) {
+  const auto toCapital = [](char letter) { return char(letter - 'a' + 'A'); };
+  return word == keyword || std::ranges::equal(word, keyword, {}, {}, toCapital);
+}
+
 class AsciiReader {
  public:
   explicit AsciiReader(TextReader& reader) : m_reader(reader) {}
@@ -84,16 +91,16 @@ class AsciiReader {
   // A file may hold a solid for each body. What else follows the last one is ignored.
   krUtil::Error read(Array<MeshVertex>& corners) {
     std::string_view word;
-    if (!m_reader.readWord(word) || word != "solid") return broken("It is no STL file");
+    if (!m_reader.readWord(word) || !isKeyword(word, "solid")) return broken("It is no STL file");
     do {
       m_reader.readLine();  // the rest is a name
-      while (readWord(word) && word == "facet") {
+      while (readWord(word) && isKeyword(word, "facet")) {
         if (corners.size() > INT_MAX - 3) return krUtil::Error(EFBIG, "It has too many triangles");
         if (!readFacet(corners)) return broken("A triangle in it is broken");
       }
-      if (word != "endsolid") return broken("Its end is missing");
+      if (!isKeyword(word, "endsolid")) return broken("Its end is missing");
       m_reader.readLine();
-    } while (readWord(word) && word == "solid");
+    } while (readWord(word) && isKeyword(word, "solid"));
     return {};
   }
 
@@ -104,8 +111,8 @@ class AsciiReader {
   }
   bool readWords(std::initializer_list<std::string_view> words) {
     std::string_view word;
-    return std::ranges::all_of(words,
-                               [&](auto expected) { return readWord(word) && word == expected; });
+    return std::ranges::all_of(
+        words, [&](auto expected) { return readWord(word) && isKeyword(word, expected); });
   }
   bool readPoint(MeshVertex& p) {
     for (float* value : {&p.x, &p.y, &p.z}) {

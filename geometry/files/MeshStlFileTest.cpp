@@ -129,6 +129,14 @@ TEST_F(MeshStlFile, NeedsNoNormals) {
   EXPECT_EQ(m_mesh.getNumTriangles(), 1);
 }
 
+TEST_F(MeshStlFile, ReadsWordsInCapitals) {
+  EXPECT_TRUE(
+      read("SOLID PART\nFACET NORMAL 0.0E+00 0.0E+00 1.0E+00\nOUTER LOOP\nVERTEX 0 0 0\n"
+           "VERTEX 1.5E+01 0 0\nVERTEX 0 1 0\nENDLOOP\nENDFACET\nENDSOLID PART"));
+  ASSERT_EQ(m_mesh.getNumTriangles(), 1);
+  EXPECT_EQ(m_mesh.getVertices()[1].x, 15);
+}
+
 TEST_F(MeshStlFile, KnowsItsWords) {
   EXPECT_TRUE(read("solid\nendsolid"));
   EXPECT_EQ(m_mesh.getNumVertices(), 0);

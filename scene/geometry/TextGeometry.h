@@ -40,6 +40,7 @@ class TextGeometry : public Geometry {
   float getWidth() const { return m_settings.width; }
   // With a width above 0 only as much of the first line is shown as fits, and then "...".
   void setWidth(float width) { set(m_settings.width, width, kDirtyFormat); }
+  // Only with a width is there anything to align the text in.
   Alignment getAlignment() const { return m_settings.alignment; }
   void setAlignment(Alignment alignment) { set(m_settings.alignment, alignment, kDirtyFormat); }
 

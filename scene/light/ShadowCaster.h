@@ -20,6 +20,10 @@ class ShadowCaster : public kr::Thing,
   using IString = krString::IString;
   using NodeIds = kr::unordered_set<IString>;
 
+  // With kShadowTypeExpVariance, which it has at first, receivers cast, too, as far as the map
+  // shows them, which is fitted to the casters. What stands up among them would so throw pieces of
+  // a shadow that come and go as the casters move: name it as a caster, too, or take
+  // kShadowTypePCF.
   enum ShadowType : int {
     kShadowTypePCF,       // percentage-closer filtering
     kShadowTypeCascaded,  // only for directional lights

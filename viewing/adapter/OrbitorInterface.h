@@ -48,6 +48,14 @@ class Viewer;
 //     viewer.setOrbitorChangePending(false);
 //   }
 //
+// A storyboard is the host's own, and works with what the manager has:
+//
+//   Orbitor::ViewManager& manager = *adapter.getViewManager();
+//   board.SetOrbitor(manager.GetOrbitor()), board.SetRenderer(manager.GetRenderer());
+//   board.SetRewindHistory(manager.GetRewindHistory());
+//   board.Create(), manager.SetStoryboard(&board);
+//   ... at the end board.Destroy(), manager.SetStoryboard(nullptr) ...
+//
 // The widgets speak English. Their menus and cursors are the host's, there is no welcome menu, and
 // the look-at tool stays idle, as the viewer tells it of no faces.
 //

@@ -101,7 +101,8 @@ class Storyboard {
   void ResetToEmptyStory() { SetStory(new Story); }
   const Story* GetStory() const { return m_story.get(); }
 
-  // Playback. False when there is nothing to play, stop, pause or resume.
+  // Playback. False when there is nothing to play, stop, pause or resume. Each shot takes two
+  // frames longer than its duration.
   bool PlaybackStory(Story* story);
   bool PlaybackSequence(Sequence* sequence);
   bool PlaybackSingleShot(ShotSpecification* shot);

@@ -14,7 +14,8 @@ namespace krGeom {
 // distance, and where an edge is rounded by less than that, the copy has a sharp one. Grooves and
 // walls that are narrower than twice the distance become solid, and a closed body that is so all
 // over gets no copy at all. Between thick parts the copy leads through thin walls in their middle,
-// with hardly a gap. Along rims that are rough, as where a scan was cut, the result may cross
+// with hardly a gap. Outwards, places between fins of different heights may be enclosed twice, and
+// count so in the volume. Along rims that are rough, as where a scan was cut, the result may cross
 // itself. The mesh and what was derived from it are referred to.
 class MeshOffset {
  public:

@@ -19,6 +19,7 @@
 #include "geometry/mesh/elements/MeshTriangles.h"
 #include "geometry/mesh/measuring/MeshMass.h"
 #include "geometry/mesh/queries/MeshClosestPoint.h"
+#include "geometry/plane/TriangulatePolygon.h"
 
 namespace krGeom {
 namespace {
@@ -213,6 +214,29 @@ CompactMesh makeStack(const std::vector<std::array<double, 3>>& rectangles) {
   return mesh;
 }
 
+// The profile lies in the plane of x and z.
+CompactMesh makePrism(const kr::vector<krLinear::Point>& profile, double length) {
+  const int n = profile.size();
+  std::vector<MeshVertex> vertices;
+  for (const double y : {0.0, length}) {
+    for (const krLinear::Point& p : profile) vertices.push_back({float(p.x), float(y), float(p.z)});
+  }
+  kr::vector<int> side;
+  triangulatePolygon(profile, side);
+  std::vector<MeshTriangle> triangles;
+  for (int i = 0; i < side.size(); i += 3) {
+    const int a = side[i], b = side[i + 1], c = side[i + 2];
+    triangles.insert(triangles.end(), {{{a, b, c}}, {{n + b, n + a, n + c}}});
+  }
+  for (int a = 0; a < n; ++a) {
+    const int b = (a + 1) % n;
+    triangles.insert(triangles.end(), {{{b, a, n + a}}, {{b, n + a, n + b}}});
+  }
+  CompactMesh mesh(2 * n, vertices.data(), nullptr, nullptr, nullptr);
+  mesh.copyTriangles(int(triangles.size()), triangles.data());
+  return mesh;
+}
+
 // There the first place of a copy is beyond the wall, and its right one far from the rim.
 TEST_F(MeshOffsetTest, BodiesWithThinRimsAreHollow) {
   const struct {
@@ -228,6 +252,10 @@ TEST_F(MeshOffsetTest, BodiesWithThinRimsAreHollow) {
        {{30, 25, 0}, {30, 25, 40}, {28.8, 23.8, 40}, {28.8, 23.8, 36}},
        {{28, 23, 2}, {28, 23, 34}},
        2},
+      {"a knob on a rod",
+       {{0.03, 0.03, 0}, {0.03, 0.03, 30}, {0.03, 0.03, 60}, {2.8, 2.8, 60}, {2.8, 2.8, 68}},
+       {{1.8, 1.8, 61}, {1.8, 1.8, 67}},
+       1},
   };
   for (const auto& c : cases) {
     m_mesh = makeStack(c.body);
@@ -235,6 +263,29 @@ TEST_F(MeshOffsetTest, BodiesWithThinRimsAreHollow) {
     const std::unique_ptr<CompactMesh> inside(offset(c.wall).calculate(false));
     const double expected = volume(makeStack(c.hollow));
     EXPECT_NEAR(-volume(*inside), expected, 1e-3 * expected) << c.name;
+  }
+}
+
+// The copies of its corners lie beyond the ends of its slots, where nothing is too close.
+TEST_F(MeshOffsetTest, SlotsOfHeatSinksBecomeSolid) {
+  constexpr int kNumFins = 5;
+  constexpr double kBase = 2, kHeight = 8, kLength = 10, kDistance = 1;
+  for (const double slot : {0.4, 1.0, 1.8}) {
+    const double width = kNumFins + (kNumFins - 1) * slot;
+    kr::vector<krLinear::Point> profile;
+    for (const double x : {0.0, width}) profile.append({x, 0, 0});
+    for (int i = kNumFins - 1; i >= 0; --i) {
+      const double x = i * (1 + slot);
+      if (i < kNumFins - 1) profile.append({x + 1, 0, kBase});
+      for (const double side : {x + 1, x}) profile.append({side, 0, kHeight});
+      if (i > 0) profile.append({x, 0, kBase});
+    }
+    m_mesh = makePrism(profile, kLength);
+    m_cache.clear();
+    const std::unique_ptr<CompactMesh> copy(offset(-kDistance).calculate(false));
+    const double expected =
+        (width + 2 * kDistance) * (kHeight + 2 * kDistance) * (kLength + 2 * kDistance);
+    EXPECT_NEAR(std::abs(volume(*copy)), expected, 1e-4 * expected) << slot;
   }
 }
 

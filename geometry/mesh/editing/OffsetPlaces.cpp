@@ -41,7 +41,11 @@ class PlaceFinder {
     if (m_numAround == 0) return {};
     OffsetPlace place = findFirst();
     place.way *= std::min(1.0, longestTip() / place.way.length());
-    if (!isFree(place.way) && !settle(place)) drawBack(place);
+    const OffsetSurface::Foot foot = m_surface.footOf(at(place.way));
+    if (isFree(foot, place.way))
+      stayBetweenSides(place, foot.gap);
+    else if (!settle(place))
+      drawBack(place);
     return place;
   }
 
@@ -50,8 +54,7 @@ class PlaceFinder {
 
   // Whether a copy may stay at a place: at the distance from all, and inside. Where bodies touch,
   // the other one's side may be found, which faces away.
-  bool isFree(const Vector& way) const {
-    const OffsetSurface::Foot foot = m_surface.footOf(at(way));
+  bool isFree(const OffsetSurface::Foot& foot, const Vector& way) const {
     return foot.gap > 1 - kExact &&
            (foot.isInside || (foot.gap < 1 + kExact && isOwn(foot.point, at(way))));
   }
@@ -108,6 +111,58 @@ class PlaceFinder {
       gap = m_surface.footOf(at(way)).gap;
     }
     return way;
+  }
+
+  // The copy of a corner can lie beyond the ends of a slot, or of a thin wall, where nothing is too
+  // close. But the copies of sides that face each other there would pass each other. So it goes no
+  // farther from any side than to the middle before it.
+  void stayBetweenSides(OffsetPlace& copy, double gap) const {
+    constexpr double kCorner = 1.3;  // sides that meet in 80 degrees
+    constexpr double kLeast = 0.05;
+    const double length = copy.way.length();
+    if (length < kCorner || length < gap + kLeast) return;  // or nothing is closer than the vertex
+    const Point place = at(copy.way);
+    const double farthest = (1 + kLeast) * std::abs(m_surface.distance());
+    kr::vector<OffsetPlane> planes;
+    bool isBetween = false;
+    for (int i = 0; i < m_numAround; ++i) {
+      const int t = m_around[i];
+      if (!m_surface.normal(t).isValid()) continue;
+      const std::optional<Point> closest = closestOn(t, place);
+      const bool isBeyond = closest && distance(*closest, place) > farthest;
+      planes.append({m_surface.normal(t), isBeyond ? middleBefore(t) : 1});
+      isBetween |= planes.back().least < 1;
+    }
+    if (!isBetween) return;
+    const std::optional<Vector> way = findOffsetWay(planes);
+    if (!way || way->length() > length) return;
+    copy.way = *way;
+    copy.state = OffsetPlace::kMoved;
+  }
+
+  // How far it is from a triangle around the vertex to the middle between it and what faces it, or
+  // 1 if that is farther. Seen from a point away from the vertex, where other sides may be closer.
+  double middleBefore(int triangle) const {
+    constexpr int kMostSteps = 6;  // more than one where the distance leads through what faces it
+    constexpr double kAway = 4, kOwn = 0.99;
+    constexpr double kFacing = -0.99;  // up to 8 degrees: in V grooves the copy would be tilted
+    const Normal& normal = m_surface.normal(triangle);
+    Vector median;
+    for (const int v : m_surface.mesh().getTriangles()[triangle].vertices)
+      median += (m_surface.point(v) - m_start) / 2;
+    const double most = kAway * std::abs(m_surface.distance()) / median.length();
+    const Point start = m_start + median * std::min(0.5, most);
+    double middle = 1, way = 1;
+    for (int step = 0; step < kMostSteps; ++step) {
+      const OffsetSurface::Foot foot =
+          m_surface.footOf(start - normal * (way * m_surface.distance()));
+      if (foot.triangle < 0 || foot.gap > kOwn * way) break;
+      const double width = (start - foot.point) * normal / m_surface.distance();
+      const bool isFacing = width > 0 && m_surface.normal(foot.triangle) * normal < kFacing;
+      way = isFacing ? width / 2 : way / 2;
+      if (isFacing) middle = way;
+    }
+    return middle;
   }
 
   // Moves a copy that is too close to the nearest place that isn't: the one that keeps the distance

@@ -317,20 +317,6 @@ T blendDown(const Row& upper, const Row& lower, float share) {
   }
 }
 
-// Whole rows at once. Colours of three floats are read and written as four, which is faster; the
-// fourth belongs to the next pixel, so `from` must not be the last row and `to` has room for one
-// more.
-using Float4Vector [[gnu::vector_size(16), gnu::aligned(4), gnu::may_alias]] = float;
-
-void blendRowAcross(const FloatPixel3<float>* from, const std::vector<Place>& columns,
-                    FloatPixel3<float>* to) {
-  for (const Place& column : columns) {
-    const auto at = [&](int x) { return *reinterpret_cast<const Float4Vector*>(from + x); };
-    *reinterpret_cast<Float4Vector*>(to++) =
-        at(column.second) * column.share + at(column.first) * (1 - column.share);
-  }
-}
-
 template <class T, class Row>
 void blendRowDown(const Row* upper, const Row* lower, float share, T* to, int width) {
   if constexpr (kIsOneOf<T, float, FloatPixel3<float>, FloatPixel4<float>>) {
@@ -371,7 +357,7 @@ Image* resize(const Image& src, int width, int height, bool bilinear) {
 
       // The two source rows last blended: most serve more than one row of the result.
       using Row = std::vector<decltype(blendAcross(T(), T(), 0))>;
-      Row rows[2] = {Row(width + 1), Row(width + 1)};
+      Row rows[2] = {Row(width), Row(width)};
       int sources[2] = {-1, -1};
       const auto blended = [&](int y, int keep) -> const Row& {
         for (int i = 0; i < 2; ++i)
@@ -379,12 +365,6 @@ Image* resize(const Image& src, int width, int height, bool bilinear) {
         const int i = sources[0] == keep ? 1 : 0;
         sources[i] = y;
         const T* from = &typed.pixel(0, y);
-        if constexpr (std::is_same_v<T, FloatPixel3<float>>) {
-          if (y + 1 < src.ySize()) {
-            blendRowAcross(from, columns, rows[i].data());
-            return rows[i];
-          }
-        }
         for (int x = 0; x < width; ++x)
           rows[i][x] =
               blendAcross(from[columns[x].first], from[columns[x].second], columns[x].share);

@@ -107,6 +107,24 @@ TEST(Resize, NearestAndBilinear) {
   EXPECT_EQ(resize(TypedImage<unsigned char>(4, 4), 2, 2, true), nullptr);
 }
 
+TEST(Resize, ChannelsStayApart) {
+  constexpr int kWidth = 9, kHeight = 5;
+  TypedImage<Float3> colors(kWidth, kHeight);
+  TypedImage<float> channels[3] = {{kWidth, kHeight}, {kWidth, kHeight}, {kWidth, kHeight}};
+  for (int i = 0; i < kWidth * kHeight; ++i) {
+    colors.pixels()[i] = Float3(float(i), float(i * i), float(-i));
+    for (int c = 0; c < 3; ++c) channels[c].pixels()[i] = (&colors.pixels()[i].r)[c];
+  }
+  const kr::Reference<Image> resized(resize(colors, 14, 11, true));
+  for (int c = 0; c < 3; ++c) {
+    const kr::Reference<Image> alone(resize(channels[c], 14, 11, true));
+    for (int i = 0; i < 14 * 11; ++i)
+      EXPECT_EQ((&static_cast<TypedImage<Float3>&>(*resized).pixels()[i].r)[c],
+                static_cast<TypedImage<float>&>(*alone).pixels()[i])
+          << c << " " << i;
+  }
+}
+
 TEST(Remap, ConstantLightHasNoSeams) {
   TypedImage<Float3>& cross = *new TypedImage<Float3>(96, 128);
   fillBlack(cross);

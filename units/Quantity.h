@@ -14,7 +14,8 @@ class Quantity {
   constexpr double value() const { return m_value; }
 
   static constexpr int s_dimensions[7] = {L, M, T, I, K, N, J};
-  static double s_tolerance;  // for callers that compare quantities; never used here
+  // For callers that compare quantities; never used here. Callers with hidden symbols share it.
+  [[gnu::visibility("default")]] static double s_tolerance;
 
  private:
   double m_value = 0;

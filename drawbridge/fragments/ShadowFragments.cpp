@@ -1,5 +1,6 @@
 // How shadows get into a material. A shadow is the share of the light that arrives.
 #include "drawbridge/fragments/FragmentCatalogue.h"
+#include "krOS/AppOutput.h"
 #include "qvr/FragmentLanguage.h"
 
 namespace krDrawBridge::fragments {
@@ -19,8 +20,8 @@ void addEnvironmentShadower(Catalogue& catalogue) {
 
   UString* const positionName = Intern(u"lightSpacePosition");
   if (!ObjModel::Factory().Contains(positionName)) {
-    std::fputs("ERROR: the graphics toolkit is not started, \"krShadowerELGS\" is left out.\n",
-               stderr);
+    krOS::AppOutput::getInstance().error(
+        "The graphics toolkit is not started, \"krShadowerELGS\" is left out.\n");
     return;
   }
   const krQVR::krFragment position(positionName), lookup(lookupName), color(kShadowColorCombine);

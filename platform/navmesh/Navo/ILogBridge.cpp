@@ -1,7 +1,8 @@
 #include "Navo/ILogBridge.h"
 
-#include <cstdio>
 #include <mutex>
+
+#include "krOS/AppOutput.h"
 
 namespace Navo {
 namespace {
@@ -14,7 +15,7 @@ void log(void (ILogBridge::*operation)(const char*), const char* text) {
   if (sBridge)
     (*sBridge.*operation)(text);
   else
-    std::fprintf(stderr, "%s\n", text);
+    krOS::AppOutput::getInstance().error("%s\n", text);
 }
 
 }  // namespace

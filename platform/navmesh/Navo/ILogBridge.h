@@ -11,7 +11,7 @@ struct ILogBridge {
   virtual void warning(const char* text) = 0;
 };
 
-void setLogBridge(std::unique_ptr<ILogBridge> bridge);  // without one: standard error
+void setLogBridge(std::unique_ptr<ILogBridge> bridge);  // without one: krOS::AppOutput
 
 void logError(const char* text);
 void logWarning(const char* text);

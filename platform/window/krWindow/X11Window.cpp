@@ -6,10 +6,10 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <cstdio>
 #include <filesystem>
 #include <utility>
 
+#include "krOS/AppOutput.h"
 #include "krOS/BrokenPipe.h"
 #include "krWindow/X11Reply.h"
 
@@ -258,7 +258,8 @@ void X11Window::translate(const xcb_generic_event_t& event) {
   switch (type) {
     case kError:
       if (const auto& error = as<xcb_generic_error_t>(event); !m_ended)
-        std::fprintf(stderr, "X11 error %d in request %d\n", error.error_code, error.major_code);
+        krOS::AppOutput::getInstance().error("X11 error %d in request %d\n", error.error_code,
+                                             error.major_code);
       break;
     case XCB_CONFIGURE_NOTIFY:
       return translateConfiguration();

@@ -89,12 +89,12 @@ OwnedSurface lip(const Point& end, const krLinear::Normal& outwards, double radi
 // What a ball leaves behind as it rolls along the corner between two surfaces. It trims neither.
 Shape fillet(nq_ob* first, nq_ob* second, double radius) {
   const int flip = 0;
-  const msf::FitOptions fit;
   zs_msf_header* header = nullptr;
-  zs_msf(1, &first, &flip, 1, &second, &flip, 0, kTolerance, kAngleTolerance, radius, nullptr,
-         /*chordType*/ 0, 0, /*xsectType*/ 0, nullptr, 0, 0, fit.split_mode, fit.split_side,
-         fit.split_dist, fit.pass_max, fit.u_max, fit.u_degree, fit.join_mode, fit.bez_spans,
-         /*clip*/ 0, nullptr, &header);
+  msf::rollingFillet({.sides = {{1, &first, &flip}, {1, &second, &flip}},
+                      .dist_tol = kTolerance,
+                      .angle_tol = kAngleTolerance,
+                      .size = {.radius = radius}},
+                     &header);
   const msf::OwnedHeader owner(header);
   zs_msf_rev_filSrf_in_u(header);  // so that it faces the ball
   return shapeOf(header->filSrf);

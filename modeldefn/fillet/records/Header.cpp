@@ -158,7 +158,8 @@ void zs_msf_freeRail_init(zs_msf_header* header, int crv_opt0, int crv_opt1, int
   fresh.crv_opt1 = crv_opt1;
   fresh.has_ext_opt = has_ext_opt > 0;
   if (ext_opt) std::copy_n(ext_opt, 3, fresh.ext_opt);
-  std::ranges::copy(std::initializer_list{ff_opt0, ff_opt1, ff_opt2, ff_opt3}, fresh.ff_opt);
+  const int ff_opt[] = {ff_opt0, ff_opt1, ff_opt2, ff_opt3};
+  std::ranges::copy(ff_opt, fresh.ff_opt);
   *header->freeRail = fresh;
 }
 

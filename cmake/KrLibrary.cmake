@@ -41,6 +41,9 @@ function(kr_library name)  # then the libraries it links
   set(sources ${files})
   list(FILTER sources EXCLUDE REGEX "(Test|Bench)\\.cpp$")
   add_library(${name} SHARED ${sources})
+  if(NOT PROJECT_IS_TOP_LEVEL)  # a host's warnings pass over our headers
+    set_target_properties(${name} PROPERTIES SYSTEM ON)
+  endif()
   target_precompile_headers(${name} REUSE_FROM libraryHeaders)
   file(RELATIVE_PATH folder ${PROJECT_SOURCE_DIR} ${CMAKE_CURRENT_SOURCE_DIR})
   string(REGEX MATCH "^(base|platform/[^/]+)" layer ${folder})  # an include folder of its own

@@ -1,0 +1,3 @@
+#include "limits.h"
+
+int partsAllowed() { return Limits::instance().parts; }

@@ -5,6 +5,7 @@
 #include <map>
 #include <string>
 
+#include "krOS/AppOutput.h"
 #include "zbq/device.h"
 
 namespace zbq {
@@ -43,7 +44,8 @@ bool isIdentifier(const std::string& name) {
 
 void* openModule(const std::string& name) {
   static std::map<std::string, void*> open;  // modules stay loaded, since shaders may live on
-  void*& module = open[name];
+  const auto [entry, isFirstTry] = open.try_emplace(name);
+  void*& module = entry->second;
   const std::string file = "lib" + name + ".so";
   Dl_info own;
   if (!module && dladdr(reinterpret_cast<const void*>(&openModule), &own)) {
@@ -51,6 +53,8 @@ void* openModule(const std::string& name) {
     module = dlopen((path.substr(0, path.rfind('/') + 1) + file).c_str(), RTLD_NOW | RTLD_LOCAL);
   }
   if (!module) module = dlopen(file.c_str(), RTLD_NOW | RTLD_LOCAL);
+  if (!module && isFirstTry)
+    krOS::AppOutput::getInstance().error("Shaders can't be loaded: %s\n", dlerror());
   return module;
 }
 

@@ -14,6 +14,7 @@
 #include "geometry/mesh/TestMeshes.h"
 #include "geometry/mesh/connectivity/MeshAdjacency.h"
 #include "geometry/mesh/connectivity/MeshPlaces.h"
+#include "geometry/mesh/editing/MeshConcatenate.h"
 #include "geometry/mesh/editing/MeshOffset.h"
 #include "geometry/mesh/elements/MeshCache.h"
 #include "geometry/mesh/elements/MeshTriangles.h"
@@ -264,6 +265,15 @@ TEST_F(MeshOffsetTest, BodiesWithThinRimsAreHollow) {
     const double expected = volume(makeStack(c.hollow));
     EXPECT_NEAR(-volume(*inside), expected, 1e-3 * expected) << c.name;
   }
+}
+
+// The first places of copies at the pot's rim are in the lid.
+TEST_F(MeshOffsetTest, PotsKeepTheirDistanceFromLidsThatLieOnThem) {
+  CompactMesh pot = makeStack({{10, 8, 0}, {10, 8, 20}, {7, 5, 20}, {7, 5, 3}});
+  CompactMesh lid = makeStack({{12, 10, 20}, {12, 10, 25}});
+  meshConcatenate(m_mesh, {{{}, &pot}, {{}, &lid}}, nullptr, nullptr);
+  const std::unique_ptr<CompactMesh> copies(offset(-1).calculate(false));
+  EXPECT_NEAR(std::abs(volume(*copies)), 22 * 18 * 20 - 12 * 8 * 15 + 26 * 22 * 7, 1);
 }
 
 // The copies of its corners lie beyond the ends of its slots, where nothing is too close.

@@ -197,7 +197,7 @@ class PlaceFinder {
         continue;
       }
       addPlane(foot.triangle);
-      for (int i = 0; i < m_planes.size() && (foot.isInside || !isOutwards); ++i)
+      for (int i = 0; i < m_planes.size() && (way == *inner || !isOutwards); ++i)
         if (!staysStraight(i)) turnPlane(i, at(*inner));
       const std::optional<Vector> next = findOffsetWay(m_planes);
       if (!next || next->length() > farthest) return isSettled;
@@ -242,6 +242,8 @@ class PlaceFinder {
     constexpr double kOnSurface = 1e-3;  // as where walls only touch
     if (gap.length() < kOnSurface) return;
     const Normal normal(gap);
+    constexpr double kBehind = -0.99;  // the search may start there, where bodies lie on each other
+    if (normal * m_surface.normal(m_triangles[i]) < kBehind) return;
     m_planes[i] = {normal, 1 + (m_start - *closest) * normal / m_surface.distance()};
   }
 

@@ -13,10 +13,10 @@ namespace krScene {
 // creates the navigation mesh, enables it and gives its navigator a NavoraNavigationConstraint.
 // A metre is 100 units of the scene, and z is up. One thread at a time, navigation steps included.
 //
-// The walker takes steps of up to 0.4 m, low rails too, and slopes of up to 46 degrees. With his
-// radius of 0.2 m he needs passages 0.55 m wide; 0.75 m if the ground and the floors above it add
-// up to over 15,000 square metres, and 0.9 m from 60,000 on. What lies more than 8 km from the
-// origin is left out, so bring scenes in national coordinates near it.
+// The walker takes steps of up to 0.4 m, low rails and gaps of 0.2 m too, and slopes of up to 46
+// degrees. With his radius of 0.2 m he needs passages 0.55 m wide; 0.75 m if the ground and the
+// floors above it add up to over some 10,000 square metres, and 0.9 m from some 40,000 on. What
+// lies more than 8 km from the origin is left out, so bring scenes in national coordinates near it.
 class NavoraManager : public krSupport::Singleton<NavoraManager> {
  public:
   using IString = krString::IString;

@@ -47,7 +47,8 @@ struct Raster {
         climb(-roundUp(-config.StepMax / header.cellHeight)),
         radius(std::max(1, roundUp(config.EntityRadius / header.cellSize))),
         border((std::max(1, roundUp(config.EntityRadius / config.RasterPrecision)) + 3)
-               << halvings) {}
+               << halvings),
+        gap((3 << halvings) / 2 - 1) {}
 
   static int roundUp(float cells) {
     return static_cast<int>(std::ceil(cells - 1e-3f));  // 1.7 / 0.1 is 17
@@ -59,6 +60,7 @@ struct Raster {
   PathData::Header header;
   int height, climb, radius;
   int border;  // around a tile, so that it sees what lies just beyond; as wide for all cells
+  int gap;     // wholly in one that is as wide as one and a half cells of full size
 };
 
 class LoggingContext : public rcContext {
@@ -252,11 +254,43 @@ class TileBuilder {
   bool findFloors(rcHeightfield& solid) {
     m_tile.bottom = solid.bmin[1];
     m_tile.top = solid.bmax[1];
+    bridgeGaps(solid);
     rcFilterLowHangingWalkableObstacles(&m_log, m_raster.climb, solid);
     dropCellsBesideFalls(solid);
     rcFilterWalkableLowHeightSpans(&m_log, m_raster.height, solid);
     return rcBuildCompactHeightfield(&m_log, m_raster.height, m_raster.climb, solid, m_floors) &&
            rcErodeWalkableArea(&m_log, m_raster.radius, m_floors);
+  }
+
+  // Floors are often drawn up to the walls only, which leaves a gap in each door, and a sill may
+  // have a steep side. Cells of full size mostly reach across; smaller ones get a strip of floor.
+  void bridgeGaps(rcHeightfield& solid) {
+    std::vector<std::pair<int, int>> strips;  // column, level
+    for (int z = 0; z + m_raster.gap + 1 < solid.height; ++z)
+      for (int x = 0; x + m_raster.gap + 1 < solid.width; ++x)
+        for (const rcSpan* span = solid.spans[x + z * solid.width]; span; span = span->next)
+          for (const int step : {1, solid.width}) {
+            const int column = x + z * solid.width;
+            for (int i = gapBeside(*span, &solid.spans[column], step); i > 0; --i)
+              strips.emplace_back(column + i * step, span->smax);
+          }
+    for (const auto& [column, level] : strips)
+      rcAddSpan(&m_log, solid, column % solid.width, column / solid.width, level - 1, level,
+                RC_WALKABLE_AREA, m_raster.climb);
+  }
+
+  // The number of columns between the floor and the next one within a step of it; 0 if a wall comes
+  // first or there are too many.
+  int gapBeside(const rcSpan& floor, const rcSpan* const* column, int step) const {
+    const int level = floor.smax;
+    if (floor.area == RC_NULL_AREA) return 0;
+    for (int gap = 0; gap <= m_raster.gap; ++gap)
+      for (const rcSpan* span = *(column += step); span; span = span->next) {
+        const int rise = int(span->smax) - level;
+        if (rise > m_raster.climb && int(span->smin) <= level) return 0;
+        if (std::abs(rise) <= m_raster.climb && span->area != RC_NULL_AREA) return gap;
+      }
+    return 0;
   }
 
   // Their floor ends somewhere in them. rcFilterLedgeSpans would also drop those between two steps

@@ -107,6 +107,25 @@ TEST_F(NavMeshTest, OnlyWhatCanBeClimbedOrPassedBelowLetsThrough) {
   }
 }
 
+// As in a door, where the floors of two rooms end at the wall, and at a sill with a steep side.
+TEST_F(NavMeshTest, GapsAndSteepSidesAsWideAsAWallAreSteppedOver) {
+  const struct {
+    float width, rise;
+    bool passes;
+  } cases[] = {{0.19, 0, true}, {0.15, 0.3, true}, {0.15, 0.6, false}, {0.5, 0, false}};
+  for (const int halvings : {0, 1, 2})
+    for (const auto& c : cases) {
+      m_scene = {};
+      m_scene.addRectangle({-6, -5, 0}, {6, 0, 0}, {0, 10, 0});
+      m_scene.addRectangle({c.width, -5, c.rise}, {6, 0, 0}, {0, 10, 0});
+      if (c.rise > 0) m_scene.addRectangle({0, -5, 0}, {c.width, 0, c.rise}, {0, 10, 0});
+      ASSERT_EQ(generate(m_scene, {.MostHalvings = halvings}, {}, m_data), kSuccess);
+      ASSERT_EQ(m_mesh.build(m_data), kSuccess);
+      EXPECT_EQ(move({-3, 1, 0}, {3, 2, 0}) == Point(3, 2, 0), c.passes)
+          << halvings << ' ' << c.width << ' ' << c.rise;
+    }
+}
+
 // Treads about the origin, each a step higher than the one before.
 void addSpiral(TestScene& scene, float radius) {
   const auto at = [&](int step, float height) {

@@ -32,6 +32,7 @@ struct Sheet {
   int numBoundaries = -1;  // -1 if the triangles can't be wound alike
   MeshBoundaries boundaries;
   MeshTriAdjTris neighbours;
+  SurfaceOutline outline;
   std::optional<SurfaceScales> scales;
 };
 
@@ -197,17 +198,26 @@ bool makeDisk(Sheet& sheet, bool mayCut) {
   return getMeshGenus(sheet) == 0;
 }
 
+bool getExtremeVerts(Sheet& sheet) {
+  sheet.outline = findOutline(sheet.mesh, sheet.boundaries);
+  if (sheet.outline.loop >= 0) return true;
+  output().error("There must be a boundary for the disk, none found. No changes made.\n");
+  output().info("- - - MeshReparameterize: outerBoundary = %d\n", sheet.outline.loop);
+  return false;
+}
+
 // A hole with three edges is a triangle that is missing: they tell its shape.
-void fillTriangles(Sheet& sheet, SurfaceOutline& outline) {
+void fillTriangles(Sheet& sheet) {
+  int& outline = sheet.outline.loop;
   kr::vector<kr::vector<int>> open;
   Array<MeshTriangle> missing;
   for (int i = 0; i < sheet.boundaries.size(); ++i) {
     const int *const begin = sheet.boundaries.getStart(i), *const end = sheet.boundaries.getEnd(i);
-    if (i != outline.loop && end - begin == 3) {
+    if (i != outline && end - begin == 3) {
       missing.append({{begin[2], begin[1], begin[0]}});
       continue;
     }
-    if (i == outline.loop) outline.loop = open.size();
+    if (i == outline) outline = open.size();
     open.append(kr::vector<int>());
     for (const int* v = begin; v != end; ++v) open.back().append(*v);
   }
@@ -215,18 +225,6 @@ void fillTriangles(Sheet& sheet, SurfaceOutline& outline) {
   appendTriangles(sheet.mesh, missing.size(), missing.data());
   MeshSequence(open).swap(sheet.boundaries.getSequence());
   meshTriAdjTris(sheet.mesh, sheet.neighbours);
-}
-
-bool findScales(Sheet& sheet) {
-  SurfaceOutline outline = findOutline(sheet.mesh, sheet.boundaries);
-  if (outline.loop < 0) {
-    output().error("There must be a boundary for the disk, none found. No changes made.\n");
-    output().info("- - - MeshReparameterize: outerBoundary = %d\n", outline.loop);
-    return false;
-  }
-  fillTriangles(sheet, outline);
-  sheet.scales = findScales(sheet.mesh, sheet.boundaries, outline);
-  return sheet.scales.has_value();
 }
 
 // Whether a sheet is better unrolled with its outline's sides apart than with these joined. A band
@@ -240,7 +238,7 @@ bool isBetterApart(const Sheet& apart, const Sheet& joined) {
 
 // Turns the plane of the boundary, or one close to it through its extreme vertices, to z = 0.
 krLinear::AffineMatrix determineRotMatrix(const Sheet& sheet) {
-  const SurfaceOutline& outline = sheet.scales->outline;
+  const SurfaceOutline& outline = sheet.outline;
   const auto at = [&](int v) { return sheet.mesh.getVertices()[v].asPoint(); };
   const Vector between = at(outline.low) - at(outline.high);
   const std::span loop(sheet.boundaries.getStart(outline.loop),
@@ -275,7 +273,7 @@ krLinear::AffineMatrix determineRotMatrix(const Sheet& sheet) {
 
 // The way between the outline's extreme vertices gets the direction that it has in that plane.
 void turnPlaces(const Sheet& sheet, kr::vector<Complex>& places) {
-  const auto [loop, low, high] = sheet.scales->outline;
+  const auto [loop, low, high] = sheet.outline;
   const auto at = [&](int v) { return sheet.mesh.getVertices()[v].asPoint(); };
   const Vector way = (at(high) - at(low)) * determineRotMatrix(sheet);
   const Complex turn = Complex(way.x, way.y) / (places[high] - places[low]);
@@ -305,19 +303,32 @@ bool reparameterizeMesh::flatten(krUtil::Progress& progress) {
   if (!makeDisk(*joined, m_cutsSurface && !apart)) joined.reset();
   if (progress.cancelled()) return false;
 
-  begin(0.4, "Finding Scales");
-  for (std::unique_ptr<Sheet>* sheet : {&joined, &apart}) {
-    if (*sheet && !findScales(**sheet)) sheet->reset();
+  const auto keepIf = [&](const auto& isSound) {
+    for (std::unique_ptr<Sheet>* sheet : {&joined, &apart}) {
+      if (*sheet && !isSound(**sheet)) sheet->reset();
+    }
+  };
+  begin(0.025, "Getting Extreme Vertices");
+  keepIf(getExtremeVerts);
+  begin(0.025, "Filling Mesh Holes");
+  for (Sheet* sheet : {joined.get(), apart.get()}) {
+    if (sheet) fillTriangles(*sheet);
   }
+  begin(0.375, "Solving");
+  keepIf([](Sheet& sheet) {
+    sheet.scales = findScales(sheet.mesh, sheet.boundaries, sheet.outline);
+    return sheet.scales.has_value();
+  });
   if (apart && (!joined || isBetterApart(*apart, *joined))) joined.swap(apart);
   if (!joined || progress.cancelled()) return false;
 
-  begin(0.4, "Solving");
+  begin(0.375, "Solving");
   kr::vector<Complex> places =
-      findPlaces(joined->mesh, joined->neighbours, joined->boundaries, *joined->scales);
+      findPlaces(joined->mesh, joined->neighbours, joined->boundaries, joined->scales->logs);
   if (places.isEmpty() || progress.cancelled()) return false;
+  begin(0.025, "Creating Plane");
   turnPlaces(*joined, places);
-  begin(0.05, "Applying to Mesh");
+  begin(0.025, "Applying to Mesh");
   return applyUvsToMesh(places, joined->remap);
 }
 

@@ -239,7 +239,7 @@ std::optional<SurfaceScales> findScales(const CompactMesh& mesh, const MeshBound
   SparseFactor factor;
   if (!factor.factorize(findLaplacian(mesh, unknowns, numUnknowns))) return std::nullopt;
   factor.solve(b);
-  SurfaceScales scales{outline, Array<double>(unknowns.size())};
+  SurfaceScales scales{Array<double>(unknowns.size())};
   for (int v = 0; v < unknowns.size(); ++v) {
     if (unknowns[v] >= 0) scales.logs[v] = b[unknowns[v]];
   }
@@ -254,13 +254,14 @@ std::optional<SurfaceScales> findScales(const CompactMesh& mesh, const MeshBound
 // the mean of those around it, which keeps triangles from folding where the scale changes much from
 // one to the next.
 kr::vector<Complex> findPlaces(const CompactMesh& mesh, const MeshTriAdjTris& neighbours,
-                               const MeshBoundaries& loops, const SurfaceScales& scales) {
+                               const MeshBoundaries& loops, const Array<double>& logs) {
   constexpr int kRounds = 2;
+  const int origin = *loops.getStart(0);
   Array<int> unknowns(mesh.getNumVertices());
   std::fill(unknowns.begin(), unknowns.end(), -1);
   int numUnknowns = 0;
   for (const int v : std::span(mesh.getTrianglesRaw(), 3 * mesh.getNumTriangles())) {
-    if (v != scales.outline.low && unknowns[v] < 0) unknowns[v] = numUnknowns++;
+    if (v != origin && unknowns[v] < 0) unknowns[v] = numUnknowns++;
   }
   SparseFactor factor;
   if (!factor.factorize(findLaplacian(mesh, unknowns, numUnknowns))) return {};
@@ -276,7 +277,7 @@ kr::vector<Complex> findPlaces(const CompactMesh& mesh, const MeshTriAdjTris& ne
     }
     return pushes;
   };
-  kr::vector<Complex> places = solve(findPushes(mesh, findTurns(mesh, neighbours, scales.logs)));
+  kr::vector<Complex> places = solve(findPushes(mesh, findTurns(mesh, neighbours, logs)));
   for (int round = 0; round < kRounds; ++round) {
     const kr::vector<Complex> others = solve(findPushes(loops, places));
     for (int v = 0; v < places.size(); ++v) places[v] = (places[v] + others[v]) / 2.0;

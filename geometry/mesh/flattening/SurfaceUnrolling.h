@@ -20,7 +20,6 @@ struct SurfaceOutline {
 SurfaceOutline findOutline(const CompactMesh& mesh, const MeshBoundaries& loops);
 
 struct SurfaceScales {
-  SurfaceOutline outline;
   Array<double> logs;  // of each vertex, as natural logarithms; 0 along the outline
   double stretch = 0;  // their standard deviation over the area
 };
@@ -28,10 +27,9 @@ struct SurfaceScales {
 std::optional<SurfaceScales> findScales(const CompactMesh& mesh, const MeshBoundaries& loops,
                                         const SurfaceOutline& outline);
 
-// Vertices without triangles come to lie on the outline's low vertex. Empty without a solution.
+// Vertices without triangles come to lie on one of a boundary. Empty without a solution.
 kr::vector<std::complex<double>> findPlaces(const CompactMesh& mesh,
                                             const MeshTriAdjTris& neighbours,
-                                            const MeshBoundaries& loops,
-                                            const SurfaceScales& scales);
+                                            const MeshBoundaries& loops, const Array<double>& logs);
 
 }  // namespace krGeom

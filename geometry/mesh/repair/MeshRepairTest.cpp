@@ -326,6 +326,28 @@ TEST(MeshRepair, SheetsOfWhichHundredsCrossStayAsTheyAre) {
   EXPECT_EQ(mesh.getNumTriangles(), 520);
 }
 
+// They stand in three directions, a little tilted.
+TEST(MeshRepair, LeavesWithTwoSidesOfWhichManyCrossStayAsTheyAre) {
+  constexpr int kLeaves = 3 * 30;
+  CompactMesh mesh;
+  for (int i = 0; i < kLeaves; ++i) {
+    const CompactMesh leaf = makeBoxes({{{30, 30, 0.05}, {0, 0, i / 3 + 0.5}}});
+    const int first = mesh.getNumVertices();
+    mesh.resizeVertexArray(first + leaf.getNumVertices());
+    for (int v = 0; v < leaf.getNumVertices(); ++v) {
+      const krLinear::Point p =
+          leaf.getVertices()[v].asPoint() * krLinear::AffineMatrix().rotateX(0.002 * (i % 7));
+      mesh.getVertices()[first + v].set(p[i % 3], p[(i + 1) % 3], p[(i + 2) % 3]);
+    }
+    for (int t = 0; t < leaf.getNumTriangles(); ++t) {
+      const MeshTriangle& c = leaf.getTriangles()[t];
+      addTriangles(mesh, {{{first + c[0], first + c[1], first + c[2]}}});
+    }
+  }
+  EXPECT_FALSE(meshUniteBodies(mesh));
+  EXPECT_EQ(mesh.getNumTriangles(), kLeaves * 12);
+}
+
 TEST(MeshRepair, BallsThatCrossStayClosed) {
   const struct {
     double distance;

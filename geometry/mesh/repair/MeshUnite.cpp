@@ -44,6 +44,9 @@ struct Piece {
   bool isBody = true;
   bool isCut = false;
   bool stays = false;  // as it is, whatever it crosses
+
+  // For a ball, the share is 0.09.
+  bool isThinner(double share) const { return std::abs(volume) <= share * area * std::sqrt(area); }
 };
 
 class Union {
@@ -57,6 +60,8 @@ class Union {
   std::vector<double> chooseShares() const;
   void findLines();
   bool leaveCrowdedSheets();
+  bool leaveCrowdedLeaves(int firstCorner);
+  bool leaveCrowded(const std::vector<int>& numbers, double most);
   bool turnInsideOut();
   bool liesIn(const Piece& piece, std::span<const Piece> bodies) const;
   Point placeWithin(const Piece& piece, int vertex) const;
@@ -94,10 +99,7 @@ Union::Union(CompactMesh& mesh)
   meshTriAdjTris(m_surface, m_neighbours);
   m_pieces.resize(meshComponents(m_surface, m_neighbours, &m_pieceOf));
   for (int t = 0; t < m_surface.getNumTriangles(); ++t) addToPiece(t);
-  for (Piece& piece : m_pieces) {
-    const bool isFlat = std::abs(piece.volume) <= 1e-6 * piece.area * std::sqrt(piece.area);
-    piece.isBody = piece.isBody && !isFlat;
-  }
+  for (Piece& piece : m_pieces) piece.isBody = piece.isBody && !piece.isThinner(1e-6);
   m_places = growPieces(m_surface, m_neighbours, m_pieceOf, chooseShares());
 }
 
@@ -145,17 +147,38 @@ void Union::findLines() {
 // Hundreds of leaves through each other would fall into millions of parts. Returns whether there
 // are such sheets.
 bool Union::leaveCrowdedSheets() {
-  constexpr int kMostLines = 50000, kMostLinesOfATriangle = 5;
+  constexpr int kMostLines = 50000;
   std::vector<int> numLines(m_pieces.size());  // with other sheets
-  int numAll = 0;
   for (const CrossingLines::Line& line : m_lines->lines()) {
     const auto [t, u] = line.triangles;
     if (pieceOf(t).isBody || pieceOf(u).isBody) continue;
-    ++numLines[m_pieceOf[t]], ++numLines[m_pieceOf[u]], ++numAll;
+    ++numLines[m_pieceOf[t]], ++numLines[m_pieceOf[u]];
   }
+  return leaveCrowded(numLines, 2 * kMostLines);
+}
+
+// The same for leaves with two sides, which are bodies. Rods through fins make as many parts, but
+// no corners where three triangles meet, and in a hub most corners go.
+bool Union::leaveCrowdedLeaves(int firstCorner) {
+  constexpr int kMostCorners = 600000;  // of parts
+  constexpr double kThin = 0.01;        // a thirtieth of the width
+  std::vector<int> numCorners(m_pieces.size());
+  for (std::size_t i = 0; i < m_parts.size(); ++i) {
+    const int triangle = m_parts[i].triangle;
+    if (!m_isKept[i] || !pieceOf(triangle).isBody || !pieceOf(triangle).isThinner(kThin)) continue;
+    numCorners[m_pieceOf[triangle]] += int(std::ranges::count_if(
+        m_parts[i].corners.vertices, [&](int v) { return v >= firstCorner; }));
+  }
+  return leaveCrowded(numCorners, kMostCorners);
+}
+
+// If there are more than given in all, pieces with many for their triangles stay.
+bool Union::leaveCrowded(const std::vector<int>& numbers, double most) {
+  constexpr int kMostOfATriangle = 5;
+  if (std::accumulate(numbers.begin(), numbers.end(), 0.) <= most) return false;
   bool isAny = false;
-  for (std::size_t i = 0; i < m_pieces.size() && numAll > kMostLines; ++i) {
-    if (numLines[i] <= kMostLinesOfATriangle * double(m_pieces[i].triangles.size())) continue;
+  for (std::size_t i = 0; i < m_pieces.size(); ++i) {
+    if (numbers[i] <= kMostOfATriangle * double(m_pieces[i].triangles.size())) continue;
     m_pieces[i].stays = isAny = true;
   }
   return isAny;
@@ -353,10 +376,11 @@ bool Union::unite() {
   if (leaveCrowdedSheets()) m_isSound = false, findLines();
   if (turnInsideOut()) return Union(m_mesh).unite();
   while (!m_lines->lines().empty()) {
+    const int firstCorner = m_lines->numPoints();
     m_lines->findCorners();
     std::vector<int> failed = split();
     if (failed.empty()) failed = choose();
-    if (failed.empty()) {
+    if (failed.empty() && !leaveCrowdedLeaves(firstCorner)) {
       replaceByParts(m_mesh, m_surface, *m_lines, m_parts, m_nextSide, m_isKept);
       break;
     }

@@ -44,6 +44,7 @@ void copyPlaceAndOrigin(const Node& from, Node& to) {
   to.setLabel(from.getLabel());
   to.setIsVisible(from.getIsVisible());
   to.setIsAlternateVisible(from.getIsAlternateVisible());
+  to.setIsDeleted(from.getIsDeleted());
   to.setProperty(Node::kOriginal, from.hasProperty(Node::kOriginal));
   if (from.getOriginalMatrix(matrix)) {
     to.setOriginalMatrix(matrix);

@@ -175,6 +175,7 @@ TEST(LodCollapse, TakesTheExactPlaceOfAGroupAndGivesItBack) {
   group->setUniqueId(u"door");
   group->setMatrix(shift(3));
   group->setIsAlternateVisible(false);
+  group->setIsDeleted(true);
   root->setProperty(Node::kDefault, true);
   const Ref<LodCollapse> node = new LodCollapse;
   EXPECT_EQ(node->setCollapseGroup(nullptr), nullptr);
@@ -182,7 +183,7 @@ TEST(LodCollapse, TakesTheExactPlaceOfAGroupAndGivesItBack) {
   EXPECT_EQ(root->getChild(1), Node::getNodeById(u"door"));
   EXPECT_TRUE(node->isCollapsed() && node->hasProperty(Node::kDefault, true));
   EXPECT_EQ(node->getCollapseChild(0), part.get());
-  EXPECT_TRUE(node->getIsVisible() && !node->getIsAlternateVisible());
+  EXPECT_TRUE(node->getIsVisible() && !node->getIsAlternateVisible() && node->getIsDeleted());
 
   DuplicateVisitor duplicator(DuplicateVisitor::kDuplicateCopyConstruct);
   node->accept(duplicator);
@@ -196,7 +197,7 @@ TEST(LodCollapse, TakesTheExactPlaceOfAGroupAndGivesItBack) {
   EXPECT_EQ(worldOf(*part), shift(3));
   EXPECT_EQ(part->getCollapseRoot(), nullptr);
   EXPECT_TRUE(part->hasProperty(Node::kSelectable));
-  EXPECT_TRUE(plain->getIsVisible() && !plain->getIsAlternateVisible());
+  EXPECT_TRUE(plain->getIsVisible() && !plain->getIsAlternateVisible() && plain->getIsDeleted());
   EXPECT_EQ(levelOf(*part, 0).getState(), MeshGeometry::kCompiled);  // or it is read again
 }
 

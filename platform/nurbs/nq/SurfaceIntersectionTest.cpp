@@ -367,21 +367,24 @@ TEST(SurfaceIntersection, GivingUpIsAFailure) {
 Surface rectangle(std::array<double, 3> P, std::array<double, 3> U, std::array<double, 3> V) {
   return nq_srf_pln(P.data(), U.data(), V.data());
 }
-// The part between shares of the domain.
-// The other surface ends hardly before the crease.
+// The other surface ends hardly before the crease, and stands upright on it or nearly lies in it.
 TEST(SurfaceIntersection, AShortStretchBesideACreaseIsKept) {
-  const Spline bent = bezier(3, {{0, 0, 0}, {2, 0, 0}});
-  nq_bs_add_knot(0.5, 1, bent, NQ_tol_knot);
-  bent->first->next->crd[1] = 0.1;
-  const Surface folded(nq_srf_extr_bs(bent, Z, 4, 0, 1)),
-      level = rectangle({0.995, -1, 1}, {9, -1, 1}, {0.995, 8, 1});
-  nq_Hsegs h{+folded, +level, 0, 1e-3, 0, nullptr};
-  ASSERT_EQ(nq_xss_3cvs(&h), 0);
-  EXPECT_EQ(h.n, 1);
-  EXPECT_NEAR(checkedLength(h), 1.005 * std::hypot(1, 0.1), 1e-5);
-  nq_db_Hsegs_contents(&h);
+  for (const double rise : {1.0, 0.02}) {
+    const Spline bent = bezier(3, {{0, 0, 0}, {2, 0, 0}});
+    nq_bs_add_knot(0.5, 1, bent, NQ_tol_knot);
+    bent->first->next->crd[1] = 0.1;
+    const double up[] = {0, std::sqrt(1 - rise * rise), rise};
+    const Surface folded(nq_srf_extr_bs(bent, up, 4, 0, 1)),
+        level = rectangle({0.995, -1, rise}, {9, -1, rise}, {0.995, 8, rise});
+    nq_Hsegs h{+folded, +level, 0, 1e-3, 0, nullptr};
+    ASSERT_EQ(nq_xss_3cvs(&h), 0);
+    EXPECT_EQ(h.n, 1);
+    EXPECT_NEAR(checkedLength(h), 1.005 * std::hypot(1, 0.1), 1e-5);
+    nq_db_Hsegs_contents(&h);
+  }
 }
 
+// The part between shares of the domain.
 Surface part(const Surface& whole, std::array<double, 2> u, std::array<double, 2> v) {
   double d[4];
   nq_domain(whole, d);

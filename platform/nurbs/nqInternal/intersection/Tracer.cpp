@@ -268,9 +268,10 @@ bool Tracer::between(const Place& a, const Place& b, const Place& x) const {
   const double near = 10 * kPathShare * m_tol;
   if (nq_v_dist2(x.P, a.P, 3) > 2 * nq_v_dist2(a.P, b.P, 3) + 100 * near * near) return false;
   const double close = near + 1e-3 * length(a, b);
-  // What lies ahead of an end may be the next piece, behind a crease, however short that is.
+  // What lies ahead of an end may be the next piece, behind a crease, however short that is. Where
+  // the surfaces meet at a small angle, an end is less exact.
   const double ahead = std::max(nq_v_difdot(x.P, b.P, b.T, 3), nq_v_difdot(a.P, x.P, a.T, 3));
-  if (x.sine > kSharp && ahead > 4 * m_slack) return false;
+  if (ahead * x.sine > 4 * m_slack) return false;
   const Place on = nearest(a, b, x.P);
   if (nq_v_dist(on.P, x.P, 3) > close) return false;
   for (int s : {0, 1})

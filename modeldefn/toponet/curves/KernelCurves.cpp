@@ -1,5 +1,6 @@
 #include "modeldefn/toponet/curves/KernelCurves.h"
 
+#include <algorithm>
 #include <numeric>
 
 #include "krLinear/operations.h"
@@ -174,34 +175,50 @@ SplineRef imageOnSurface(const SplineRef& paramCurve, const SurfaceRef& surface,
 
 namespace {
 
-struct Place {
-  double t;
-  Point image;
+// Measures a parameter in spans.
+class SpanScale {
+ public:
+  SpanScale(const double* knots, int n) {
+    for (int i = 0; i <= n; ++i)
+      if (m_knots.empty() || knots[i] > m_knots.back() + NQ_tol_knot) m_knots.push_back(knots[i]);
+  }
+  double operator()(double t) const {
+    const auto next = std::upper_bound(m_knots.begin(), m_knots.end(), t);
+    if (next == m_knots.begin()) return 0;
+    if (next == m_knots.end()) return double(m_knots.size() - 1);
+    return next - m_knots.begin() - 1 + (t - next[-1]) / (next[0] - next[-1]);
+  }
+
+ private:
+  std::vector<double> m_knots;
 };
 
-// Places along the curve whose images lie about evenly on the surface. Even steps of the parameter
-// come first. Where the curve was joined from pieces over a length, an angle and [0, 1], one of
-// these steps may pass over a whole piece, so those that lead far are halved.
-std::vector<Place> placesAlong(const nqCompactSpline& paramCurve, const nqCompactSurface& surface) {
-  constexpr int kStepsPerSpan = 4;
-  constexpr double kLongest = 4;  // mean steps
-  const int n = kStepsPerSpan * (paramCurve.getNumCVs() + surface.nU + surface.nV);
+// Even steps, but none of more than a quarter of a span: where a curve or a surface was joined from
+// pieces over a length, an angle and [0, 1], an even step of one may pass over others.
+std::vector<double> samplesAlong(const nqCompactSpline& paramCurve,
+                                 const nqCompactSurface& surface) {
+  constexpr int kSamplesPerSpan = 4;
+  const SpanScale along(paramCurve.knots, paramCurve.n), inU(surface.knotsU, surface.nU),
+      inV(surface.knotsV, surface.nV);
+  const auto spansAt = [&](double t) {
+    const Point2 uv = uvAt(paramCurve, t);
+    return Point(along(t), inU(uv.x), inV(uv.y));
+  };
   const krLinear::Range1d domain = domainOf(paramCurve);
-  const auto placeAt = [&](double t) { return Place{t, pointAt(surface, uvAt(paramCurve, t))}; };
-  std::vector<Place> places{placeAt(domain.min)};
-  double length = 0;
-  for (int i = 1; i <= n; ++i) {
-    places.push_back(placeAt(std::lerp(domain.min, domain.max, double(i) / n)));
-    length += distance(places[i - 1].image, places[i].image);
-  }
-  for (size_t i = 1; i < places.size();) {
-    const Place &from = places[i - 1], &to = places[i];
-    if (distance(from.image, to.image) > kLongest * length / n && to.t - from.t > NQ_tol_knot)
-      places.insert(places.begin() + i, placeAt(std::midpoint(from.t, to.t)));
-    else
-      ++i;
-  }
-  return places;
+  const int n = kSamplesPerSpan * (paramCurve.getNumCVs() + surface.nU + surface.nV);
+  const double shortest = 1e-9 * domain.size() / n;  // at a jump
+  std::vector<double> samples{domain.min};
+  Point from = spansAt(domain.min), to;
+  for (int i = 1; i <= n; ++i)
+    for (const double end = std::lerp(domain.min, domain.max, double(i) / n); samples.back() < end;
+         from = to) {
+      double next = end;
+      while (distance(from, to = spansAt(next)) > 1.0 / kSamplesPerSpan &&
+             next - samples.back() > shortest)
+        next = std::midpoint(samples.back(), next);
+      samples.push_back(next);
+    }
+  return samples;
 }
 
 }  // namespace
@@ -224,14 +241,15 @@ double paramAtPoint(const nqCompactSpline& paramCurve, const nqCompactSurface& s
     }
     return (low + high) / 2;
   };
-  const std::vector<Place> places = placesAlong(paramCurve, surface);
-  double best = places[0].t;
-  for (size_t i = 0; i < places.size(); ++i) {
-    const Place &before = places[i ? i - 1 : 0],
-                &after = places[std::min(i + 1, places.size() - 1)];
-    const double gap = distance2(places[i].image, point);
-    if (gap > distance2(before.image, point) || gap > distance2(after.image, point)) continue;
-    const double t = search(before.t, after.t);
+  const std::vector<double> samples = samplesAlong(paramCurve, surface);
+  std::vector<double> gaps;
+  for (const double t : samples) gaps.push_back(gapAt(t));
+
+  double best = samples[0];
+  for (size_t i = 0; i < samples.size(); ++i) {
+    const size_t before = i ? i - 1 : 0, after = std::min(i + 1, samples.size() - 1);
+    if (gaps[i] > gaps[before] || gaps[i] > gaps[after]) continue;
+    const double t = search(samples[before], samples[after]);
     if (gapAt(t) < gapAt(best)) best = t;
   }
   return best;

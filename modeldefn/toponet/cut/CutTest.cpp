@@ -424,6 +424,28 @@ TEST(IntersectSurface, CutsAnEdgeJoinedFromUnlikePieces) {
   }
 }
 
+// Each side of the slot has a thousandth of the edge's domain, as the long pieces go by length.
+TEST(IntersectSurface, CutsANarrowSlotBetweenLongPieces) {
+  const Point ends[] = {{500, -100, 0}, {30, 0, 0},  {30, 700, 0},
+                        {-70, 700, 0},  {-70, 0, 0}, {-500, -100, 0}};
+  const SplineRef slot =
+      compactSpline(kernelCurve({lineCurve(ends[0], ends[1]), bezierCurve({ends[1], ends[2]}),
+                                 bezierCurve({ends[2], ends[3]}), bezierCurve({ends[3], ends[4]}),
+                                 lineCurve(ends[4], ends[5])})
+                        .get());
+  Topology t;
+  const Face plate =
+      addPolygon(t, {{-600, -200, 0}, {600, -200, 0}, {600, 800, 0}, {-600, 800, 0}});
+  const Edge edge = addCurve(t, slot), base = addLine(t, edge.v2(), edge.v1());
+  t.allocLoop(plate, kr::vector<Edge>{base, edge}, kr::vector<bool>{true, true});
+  makePolygonFace(t, Normal::zAxis, plate);
+  const Plane plane({0, 380, 0}, Normal::yAxis);
+  IntersectSurface(t, tolerances()).intersect(plane);
+  EXPECT_TRUE(isDividedBy(t, plane));
+  EXPECT_TRUE(fitsTogether(t, 1e-3));
+  EXPECT_TRUE(hasArea(t, 1200 * 1000 - 550 * 100 - 100 * 700));
+}
+
 TEST(IntersectSurface, CutsAFaceShorterThanTheKernelsTolerance) {
   constexpr double kSize = 5e-6;
   const auto t =

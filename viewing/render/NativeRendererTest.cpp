@@ -304,6 +304,39 @@ TEST_F(Frames, EachStyleDrawsLinesAndLeavesNoTrace) {
   EXPECT_EQ(frame().countDifferent(plain), 0);
 }
 
+// Three squares that are turned about one middle in one plane, and a smaller one closely behind.
+TEST_F(Frames, StylesHaveNoLinesWhereNoEdgeIsSeen) {
+  Display::setBackgroundColor(1, 1, 1, 1);
+  root->removeAllChildren();
+  for (int i = 0; i < 4; ++i) {
+    const double size = i < 3 ? 80 : 40;
+    const auto sheet = square(u"0.8 0.8 0.8", 0, 0, size, i < 3 ? 0 : -0.5);
+    sheet->setMatrix(shift(-size / 2, -size / 2) * krLinear::AffineMatrix().rotateZ(0.3 + 0.5 * i));
+    root->insertChild(sheet);
+  }
+  setDrawStates(krScene::Appearance::kDrawObjectId);
+  viewer.getStyleProxy(0)->setStyleType(krQVR::kStyleFlatColor);
+  Camera& camera = *viewer.getCamera(0);
+  camera.setNearFarClip(0.01, 100000);
+  for (const bool isOrthographic : {false, true}) {
+    camera.setOrthographic(isOrthographic);
+    camera.setOrthoWindow(-80, -60, 160, 120);
+    if (!isOrthographic) camera.setVerticalFov(0.9);
+    for (const double x : {0, 30, -60}) {
+      camera.setView({x, -40, 110}, {0, 0, 0}, {0, 1, 0});
+      const Picture picture = frame();
+      int inside = 0, all = 0;
+      for (int i = 0; i < 160 * 120; ++i) {
+        const bool isDark = picture.at(i % 160, i / 160).green < 150;
+        all += isDark;
+        inside += isDark && std::hypot(i % 160 - 79.5, i / 160 - 59.5) < 25;
+      }
+      EXPECT_GT(all, 200);
+      EXPECT_EQ(inside, 0) << isOrthographic << ' ' << x;
+    }
+  }
+}
+
 // Of sheets that are seen almost from their edge, where a pixel's middle may lie beside them and so
 // beyond the section. Lines reach up to half a pixel beyond their ends.
 TEST_F(Frames, NothingIsLeftOfWhatASectionTakesAway) {

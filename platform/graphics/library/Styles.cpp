@@ -57,29 +57,8 @@ class SurfacesPass : public NativePass {
     context.Omitted({.text = !Value(u"EnableTextNPR").AsBool(),
                      .transparent = !Value(u"noculltransparency").AsBool()});
     DrawWorld(context, *renderer, *world, *camera);
-    if (Output(1)->ConnectionCount() > 0) DrawObjects(context, *renderer, *world, *camera);
     context.Omitted({});
     return true;
-  }
-
- private:
-  // Of parts that overlap in one plane, rounding chooses between them for each pixel, and each
-  // change would get a line. So of all that is as near as the nearest, the last one counts.
-  static void DrawObjects(ADrawContext& context, ARenderer& renderer, IWorld& world,
-                          IRenderCamera& camera) {
-    constexpr float kRounding = 2e-6f;  // of depths up to 1, which are worked out to some 1e-7
-    StateSetter states(context.VirtualDevice());
-    for (const char16_t* name : {u"FillNoCull", u"ZLessEqual", u"BlendOff"})
-      states.RenderState(Intern(name));
-    states.DepthWriteEnable(false);
-    for (const int other : {1, 2}) states.ColorWrite(kWriteNone, other);
-    states.Commit();
-    camera.Activate(context);
-    const AutoPtr<SharedMatrix> nearer(new SharedMatrix(ADevMatrix::Multiply(
-        context.ProjMatrix()->mMatrix, ADevMatrix::Translation(0, 0, -kRounding))));
-    context.ProjMatrix(nearer);
-    renderer.Render(context, &world);
-    states.Restore();
   }
 };
 

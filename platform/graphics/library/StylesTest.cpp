@@ -240,51 +240,6 @@ TEST_F(Styles, LinesHaveTheirWidthAndColour) {
   }
 }
 
-// As beams that cross: rounding must not choose between them for each pixel.
-TEST_F(Styles, PartsThatOverlapInOnePlaneHaveLinesOnlyAtTheirEdges) {
-  world = new ARenderList;
-  const AutoPtr<EffectInstance> white(solid(1, 1, 1));
-  for (int i = 0; i < 3; ++i) {
-    const float c = std::cos(0.7f + i), s = std::sin(0.7f + i);
-    GeometryNode* const beam = node(square(), white);
-    beam->WorldMatrix(new SharedMatrix(ADevMatrix(mat4<float>{
-                          {2 * c, 2 * s, 0, 0, -s, c, 0, 0, 0, 0, 1, 0, 0.1f * i, 0, 0.3f, 1}})),
-                      true);
-    beam->RenderItem()->ObjectID(i + 1);
-    world->AddNode(beam);
-  }
-  const AutoPtr<FragmentGraph> graph = Graph({});
-  for (const vec3<float>& eye : {vec3<float>{0, -0.1f, 8}, {1, -4, 3}, {3, 6, 2}, {-20, -30, 40}}) {
-    view = camera(eye, length(eye) > 50 ? 6 : 40);
-    const Pixels picture = AtOnce(*graph);
-    const auto toPixels = [&](const SharedMatrix& place, float x, float y) {
-      const vec4<float> p = vec4<float>{x, y, 0, 1} * place.mMatrix.mMatrix *
-                            view->ViewMatrix()->mMatrix.mMatrix *
-                            view->ProjMatrix()->mMatrix.mMatrix;
-      return vec2<float>{(1 + p.x / p.w) * kWidth / 2, (1 - p.y / p.w) * kHeight / 2};
-    };
-    int inside = 0, dark = 0;
-    for (int i = 0; i < kWidth * kHeight; ++i) {
-      const vec2<float> at{i % kWidth + 0.5f, i / kWidth + 0.5f};
-      float nearest = 1e9f;
-      for (int k = 0; k < 12; ++k) {
-        const SharedMatrix& place = *world->Nodes().At(k / 4)->WorldMatrix();
-        const float corners[] = {-1, -1, 1, 1, -1};
-        const vec2<float> from = toPixels(place, corners[k % 4], corners[(k + 1) % 4]);
-        const vec2<float> way = toPixels(place, corners[k % 4 + 1], corners[(k + 2) % 4]) - from;
-        const vec2<float> gap =
-            at - from - way * std::clamp(dot(at - from, way) / dot(way, way), 0.0f, 1.0f);
-        nearest = std::min(nearest, std::sqrt(dot(gap, gap)));
-      }
-      if (nearest < 3) continue;
-      ++inside, dark += picture[i].red < 250;
-    }
-    EXPECT_GT(std::ranges::count(picture, Pixel{0, 0, 0, 255}), 200);
-    EXPECT_GT(inside, 5000);
-    EXPECT_EQ(dark, 0) << eye.x;
-  }
-}
-
 TEST_F(Styles, EverySettingShows) {
   const auto number = [](float value) { return [=](InParameter& p) { p.AsFloat(value); }; };
   const auto grey = [](InParameter& p) {

@@ -254,7 +254,7 @@ class TileBuilder {
   bool findFloors(rcHeightfield& solid) {
     m_tile.bottom = solid.bmin[1];
     m_tile.top = solid.bmax[1];
-    bridgeGaps(solid);
+    if (m_raster.gap > 0) bridgeGaps(solid);
     rcFilterLowHangingWalkableObstacles(&m_log, m_raster.climb, solid);
     dropCellsBesideFalls(solid);
     rcFilterWalkableLowHeightSpans(&m_log, m_raster.height, solid);

@@ -21,5 +21,18 @@ TEST(TheOnly, IsSharedWithPluginsAndOutlivesThem) {
   EXPECT_EQ(*value, 7);
 }
 
+// What Clang makes of a type in the unnamed namespace of a file.
+struct TypeOfFile : std::type_info {
+  TypeOfFile() : type_info("N12_GLOBAL__N_18SettingsE") {}
+};
+
+TEST(TheOnly, IsNotSharedByFilesWhoseOwnTypesHaveOneName) {
+  const TypeOfFile first, second;
+  const auto make = []() -> std::shared_ptr<void> { return std::make_shared<int>(); };
+  void* const object = findOrMakeTheOnly(first, make);
+  EXPECT_EQ(findOrMakeTheOnly(first, make), object);
+  EXPECT_NE(findOrMakeTheOnly(second, make), object);
+}
+
 }  // namespace
 }  // namespace kr

@@ -5,7 +5,6 @@
 #include "geometry/topo/MeshHoleFill.h"
 
 #include <algorithm>
-#include <array>
 #include <map>
 #include <numbers>
 #include <numeric>
@@ -511,29 +510,50 @@ kr::list<int> findHoles(const Places& places, const MeshBoundaries& boundaries,
   return listed;
 }
 
+// A mesh without its seams, and its holes.
+struct Surface {
+  Surface(const CompactMesh& seamed, const MeshPlaces& places) : mesh(seamed) {
+    for (int t = 0; t < mesh.getNumTriangles(); ++t)
+      mesh.getTriangles()[t] = places(seamed.getTriangles()[t]);
+    meshAdjTris(mesh, adjacency);
+    meshAdjVertices(mesh, adjacency, neighbours);
+    meshComputeBoundary(mesh, adjacency, neighbours, boundaries);
+  }
+
+  CompactMesh mesh;
+  MeshAdjTris adjacency;
+  MeshAdjVertices neighbours;
+  MeshBoundaries boundaries;
+};
+
 // Where holes touch in a corner, each part of the surface there may have a vertex of its own, so
-// that the holes are one loop. This gives them one again. A loop that comes back along itself runs
-// around a slit, which stays. Returns how many vertices are too many.
-int joinCorners(const CompactMesh& mesh, const MeshBoundaries& boundaries,
-                const kr::list<int>& loops, Remap& joined) {
-  using Place = std::array<float, 3>;
+// that the holes are one loop. Such vertices become one here, unless they have neighbours at one
+// place, as along a slit: then edges would become one, too. Returns how many vertices are too many.
+int joinCorners(const CompactMesh& mesh, const MeshAdjVertices& neighbours,
+                const MeshBoundaries& boundaries, const kr::list<int>& loops, Remap& joined) {
+  const MeshPlaces places(mesh);
+  if (!places.areShared()) return 0;
   const VertexChannels channels(mesh);
   JoinedSets corners;
+  const auto haveCommonNeighbour = [&](int v, int w) {
+    const auto begin = [&](int u) { return neighbours.vertexIndices(u); };
+    const auto end = [&](int u) { return begin(u) + neighbours.numVertices(u); };
+    return std::any_of(begin(v), end(v), [&](int a) {
+      return std::any_of(begin(w), end(w), [&](int b) { return places(a) == places(b); });
+    });
+  };
   for (const int loop : loops) {
     if (loop < 0 || loop >= boundaries.size()) continue;
-    const int* const rim = boundaries.getStart(loop);
-    const int n = boundaries.getLength(loop);
-    const auto placeAt = [&](int i) {
-      const MeshVertex& p = mesh.getVertices()[rim[(i + n) % n]];
-      return Place{p.x, p.y, p.z};
-    };
-    std::map<Place, int> passes;
-    for (int i = 0; i < n; ++i) {
-      const int first = passes.try_emplace(placeAt(i), i).first->second;
-      const bool isSlit =
-          placeAt(i - 1) == placeAt(first + 1) || placeAt(i + 1) == placeAt(first - 1);
-      if (!isSlit && channels.agree(rim[first], rim[i])) corners.join(rim[first], rim[i]);
-    }
+    std::map<int, std::vector<int>> passed;  // the vertices that become one at each place
+    std::for_each(boundaries.getStart(loop), boundaries.getEnd(loop), [&](int v) {
+      std::vector<int>& others = passed[places(v)];
+      const bool isApart = std::ranges::any_of(others, [&](int other) {
+        return !channels.agree(v, other) || haveCommonNeighbour(v, other);
+      });
+      if (isApart) return;
+      others.push_back(v);
+      corners.join(others[0], v);
+    });
   }
   int numJoined = 0;
   joined.resize(mesh.getNumVertices(), mesh.getNumVertices());
@@ -552,11 +572,21 @@ int countLoops(const MeshBoundaries& boundaries, const kr::list<int>& loops) {
       given, [&](int loop) { return loop >= 0 && loop < boundaries.size(); }));
 }
 
-void findBoundaries(const CompactMesh& mesh, MeshAdjTris& adjacency, MeshAdjVertices& neighbours,
-                    MeshBoundaries& boundaries) {
-  meshAdjTris(mesh, adjacency);
-  meshAdjVertices(mesh, adjacency, neighbours);
-  meshComputeBoundary(mesh, adjacency, neighbours, boundaries);
+// With corners that have become one.
+int fillJoined(CompactMesh& mesh, const Remap& joined, const MeshBoundaries& boundaries,
+               const kr::list<int>& loops, HoleQuality quality, krUtil::Progress& progress) {
+  CompactMesh whole = mesh;
+  moveVertices(whole, joined);
+  renumberVertices(whole, joined);
+  const MeshPlaces places = MeshSeams(whole).join();
+  const Surface surface(whole, places);
+  const kr::list<int> holes =
+      findHoles([&](int v) { return places(joined(v)); }, boundaries, loops, surface.boundaries);
+  const int numFilled = meshHoleFill(whole, surface.adjacency, surface.neighbours,
+                                     surface.boundaries, holes, quality, progress);
+  if (numFilled == 0) return 0;
+  meshSwap(mesh, whole);
+  return std::max(1, numFilled - holes.size() + countLoops(boundaries, loops));
 }
 
 }  // namespace
@@ -566,48 +596,31 @@ void findBoundaries(const CompactMesh& mesh, MeshAdjTris& adjacency, MeshAdjVert
 int meshHoleFill(CompactMesh& mesh, const MeshAdjTris& adjacency, const MeshAdjVertices& neighbours,
                  const MeshBoundaries& boundaries, const kr::list<int>& loops, HoleQuality quality,
                  krUtil::Progress& progress) {
-  if (Remap joined; joinCorners(mesh, boundaries, loops, joined) > 0) {
-    CompactMesh whole = mesh;
-    moveVertices(whole, joined);
-    renumberVertices(whole, joined);
-    MeshAdjTris trianglesAt;
-    MeshAdjVertices around;
-    MeshBoundaries holes;
-    findBoundaries(whole, trianglesAt, around, holes);
-    const kr::list<int> listed = findHoles(joined, boundaries, loops, holes);
-    const int numFilled =
-        meshHoleFill(whole, trianglesAt, around, holes, listed, quality, progress);
-    if (numFilled == 0) return 0;
-    meshSwap(mesh, whole);
-    return std::max(1, numFilled - listed.size() + countLoops(boundaries, loops));
-  }
   Movement movement;
+  Remap joined;
   const MeshPlaces places = MeshSeams(mesh).join();
   if (!places.areShared()) {
+    if (joinCorners(mesh, neighbours, boundaries, loops, joined) > 0)
+      return fillJoined(mesh, joined, boundaries, loops, quality, progress);
     return fillLoops(mesh, adjacency, neighbours, boundaries, loops, quality, progress, movement);
   }
-  CompactMesh surface = mesh;
-  for (int t = 0; t < mesh.getNumTriangles(); ++t) {
-    surface.getTriangles()[t] = places(mesh.getTriangles()[t]);
-  }
-  MeshAdjTris trianglesAt;
-  MeshAdjVertices around;
-  MeshBoundaries holes;
-  findBoundaries(surface, trianglesAt, around, holes);
-  const kr::list<int> listed = findHoles(places, boundaries, loops, holes);
-  HolePictures pictures(mesh, surface, trianglesAt);
-  pictures.unfold(holes, listed);
-  const int numFilled =
-      fillLoops(surface, trianglesAt, around, holes, listed, quality, progress, movement);
+  Surface surface(mesh, places);
+  const kr::list<int> holes = findHoles(places, boundaries, loops, surface.boundaries);
+  if (joinCorners(surface.mesh, surface.neighbours, surface.boundaries, holes, joined) > 0)
+    return fillJoined(mesh, joined, surface.boundaries, holes, quality, progress);
+  HolePictures pictures(mesh, surface.mesh, surface.adjacency);
+  pictures.unfold(surface.boundaries, holes);
+  const int numFilled = fillLoops(surface.mesh, surface.adjacency, surface.neighbours,
+                                  surface.boundaries, holes, quality, progress, movement);
   if (numFilled == 0) return 0;
   pictures.fold(movement.vertexMap, movement.oldTriangles.size());
   for (int t = 0; t < movement.oldTriangles.size(); ++t) {
     for (int i = 0; i < 3; ++i) {
       const int corner = mesh.getTriangles()[movement.oldTriangles[t]][i];
-      surface.getTriangles()[t][i] = movement.vertexMap[corner];
+      surface.mesh.getTriangles()[t][i] = movement.vertexMap[corner];
     }
   }
-  meshSwap(mesh, surface);
+  meshSwap(mesh, surface.mesh);
   return numFilled;
 }
 

@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <cmath>
+#include <numeric>
 #include <random>
 
 #include "geometry/mesh/TestMeshes.h"
@@ -8,6 +10,7 @@
 #include "geometry/mesh/connectivity/MeshCharacteristics.h"
 #include "geometry/mesh/connectivity/MeshManifold.h"
 #include "geometry/mesh/connectivity/MeshPlaces.h"
+#include "geometry/mesh/elements/MeshChannels.h"
 #include "geometry/mesh/measuring/MeshMeasures.h"
 #include "geometry/topo/MeshHoleFill.h"
 #include "krUtil/Progress.h"
@@ -21,6 +24,25 @@ class MeshHoleFillTest : public testing::Test {
     meshAdjTris(m_mesh, m_adjacency);
     meshAdjVertices(m_mesh, m_adjacency, m_neighbours);
     meshComputeBoundary(m_mesh, m_adjacency, m_neighbours, m_boundaries);
+  }
+  void computeSurface() {  // without seams
+    const CompactMesh surface = meshJoinPlaces(m_mesh, MeshSeams(m_mesh).join());
+    meshAdjTris(surface, m_adjacency);
+    meshAdjVertices(surface, m_adjacency, m_neighbours);
+    meshComputeBoundary(surface, m_adjacency, m_neighbours, m_boundaries);
+  }
+  // Gives the triangles of a sheet right of this column vertices of their own: those from n on.
+  void changePicture(int column) {
+    const int n = m_mesh.getNumVertices(), width = int(std::sqrt(n)) - 1;
+    Array<int> all(n);
+    std::iota(all.begin(), all.end(), 0);
+    m_mesh.allocUVArray();
+    appendVertexCopies(m_mesh, n, all.data());
+    for (int v = n; v < 2 * n; ++v) m_mesh.getUVs()[v] = {1, 1};
+    for (int t = 0; t < m_mesh.getNumTriangles(); ++t) {
+      if (t / 2 % width < column) continue;
+      for (int& v : m_mesh.getTriangles()[t].vertices) v += n;
+    }
   }
   template <class Condition>
   void deleteTriangles(const Condition& condition) {
@@ -256,22 +278,38 @@ TEST_F(MeshHoleFillTest, WhatHangsInAHoleBecomesPartOfIt) {
 // Making a mesh manifold parts the corner in which two holes touch, which so become one loop.
 TEST_F(MeshHoleFillTest, HolesThatTouchInAPartedCornerGetNoFold) {
   std::mt19937 random(1);
-  for (const auto& [first, second] : {std::pair(14, 29), {15, 28}, {16, 31}, {17, 26}}) {
-    m_mesh = test::makeSheet(7);
-    for (int v = 0; v < m_mesh.getNumVertices(); ++v)
-      m_mesh.getVertices()[v].z = 0.1f * float(random() % 100) / 100;
-    const double area = meshArea(m_mesh, MeshChannel::kVertices);
-    int t = -1;
-    deleteTriangles([&](const krLinear::Vector&) { return ++t == first || t == second; });
-    meshMakeManifold(m_mesh);
-    compute();
-    ASSERT_EQ(m_boundaries.size(), 2);
-    EXPECT_GT(fill(kTriangulated, {m_boundaries.getLength(0) < m_boundaries.getLength(1) ? 0 : 1}),
-              0);
-    compute();
-    EXPECT_EQ(m_boundaries.size(), 1) << first;
-    EXPECT_NEAR(meshArea(m_mesh, MeshChannel::kVertices), area, 1e-4) << first;
+  for (const bool hasSeam : {false, true}) {
+    for (const auto& [first, second] : {std::pair(14, 29), {15, 28}, {17, 30}, {17, 26}}) {
+      m_mesh = test::makeSheet(7);
+      for (int v = 0; v < m_mesh.getNumVertices(); ++v)
+        m_mesh.getVertices()[v].z = 0.1f * float(random() % 100) / 100;
+      const double area = meshArea(m_mesh, MeshChannel::kVertices);
+      if (hasSeam) changePicture(3);
+      int t = -1;
+      deleteTriangles([&](const krLinear::Vector&) { return ++t == first || t == second; });
+      meshMakeManifold(m_mesh);
+      computeSurface();
+      ASSERT_EQ(m_boundaries.size(), 2);
+      const int hole = m_boundaries.getLength(0) < m_boundaries.getLength(1) ? 0 : 1;
+      EXPECT_GT(fill(kTriangulated, {hole}), 0);
+      computeSurface();
+      EXPECT_EQ(m_boundaries.size(), 1) << first;
+      EXPECT_NEAR(meshArea(m_mesh, MeshChannel::kVertices), area, 1e-4) << first;
+    }
   }
+}
+
+// The rim of a folded sheet passes a corner twice, and both layers have its neighbours.
+TEST_F(MeshHoleFillTest, LayersThatMeetInACornerStayApart) {
+  const MeshVertex points[] = {{0, 0, 0}, {0, 1, 0}, {1, 0, 0}, {1, 0, 0}, {1, 1, 0}, {1, -1, 0}};
+  const MeshTriangle triangles[] = {{{0, 1, 2}}, {{1, 0, 3}}, {{1, 4, 2}}, {{5, 0, 2}}};
+  m_mesh = CompactMesh(6, points, nullptr, nullptr, nullptr);
+  m_mesh.copyTriangles(4, triangles);
+  compute();
+  ASSERT_EQ(m_boundaries.size(), 1);
+  EXPECT_EQ(fill(kTriangulated, {0}), 1);
+  compute();
+  EXPECT_EQ(m_boundaries.size(), 0);
 }
 
 TEST_F(MeshHoleFillTest, ATriangleThatHangsByAllCornersNeedsNoLoop) {
@@ -377,23 +415,15 @@ TEST_F(MeshHoleFillTest, PicturesGoOnThroughAHoleOnTheirSeam) {
     };
     m_mesh = test::makeSheet(13);
     const int n = m_mesh.getNumVertices();
-    m_mesh.resizeVertexArray(2 * n);
-    m_mesh.allocUVArray();
+    changePicture(6);
     for (int v = 0; v < 2 * n; ++v) {
-      const MeshVertex p = m_mesh.getVertices()[v] = m_mesh.getVertices()[v % n];
+      const MeshVertex p = m_mesh.getVertices()[v];
       m_mesh.getUVs()[v] = pictureAt(p.x, p.y, v >= n);
-    }
-    for (int t = 0; t < m_mesh.getNumTriangles(); ++t) {
-      if (t / 2 % 12 < 6) continue;
-      for (int& v : m_mesh.getTriangles()[t].vertices) v += n;
     }
     deleteTriangles(
         [](const krLinear::Vector& at) { return std::hypot(at.x - 6.4, at.y - 6) < 3; });
-    const CompactMesh surface = meshJoinPlaces(m_mesh, MeshSeams(m_mesh).join());
     const int numTriangles = m_mesh.getNumTriangles();
-    meshAdjTris(surface, m_adjacency);
-    meshAdjVertices(surface, m_adjacency, m_neighbours);
-    meshComputeBoundary(surface, m_adjacency, m_neighbours, m_boundaries);
+    computeSurface();
     ASSERT_EQ(m_boundaries.size(), 2);
     const int hole = m_boundaries.getLength(0) < m_boundaries.getLength(1) ? 0 : 1;
     EXPECT_EQ(fill(quality, {hole}), 1);

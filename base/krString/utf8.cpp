@@ -10,8 +10,9 @@ constexpr char16_t kReplacement = 0xFFFD;
 
 // Sixteen units at a time; the compiler makes vector instructions of these.
 constexpr std::size_t kLanes = 16;
-using Bytes = std::uint8_t __attribute__((vector_size(kLanes), aligned(1), may_alias));
-using Units = std::uint16_t __attribute__((vector_size(2 * kLanes), aligned(1), may_alias));
+using Bytes [[gnu::vector_size(kLanes), gnu::aligned(1), gnu::may_alias]] = std::uint8_t;
+using Units [[gnu::vector_size(2 * kLanes), gnu::aligned(1), gnu::may_alias]] = std::uint16_t;
+static_assert(alignof(Bytes) == 1 && alignof(Units) == 1);  // texts begin anywhere
 
 template <class Vector>
 bool allZero(const Vector& lanes) {

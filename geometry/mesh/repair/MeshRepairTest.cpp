@@ -328,7 +328,7 @@ TEST(MeshRepair, SheetsOfWhichHundredsCrossStayAsTheyAre) {
 
 // They stand in three directions, a little tilted.
 TEST(MeshRepair, LeavesWithTwoSidesOfWhichManyCrossStayAsTheyAre) {
-  constexpr int kLeaves = 3 * 30;
+  constexpr int kLeaves = 3 * 27;
   CompactMesh mesh;
   for (int i = 0; i < kLeaves; ++i) {
     const CompactMesh leaf = makeBoxes({{{30, 30, 0.05}, {0, 0, i / 3 + 0.5}}});

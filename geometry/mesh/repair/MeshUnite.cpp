@@ -160,7 +160,7 @@ bool Union::leaveCrowdedSheets() {
 // The same for leaves with two sides, which are bodies. Rods through fins make as many parts, but
 // no corners where three triangles meet, and in a hub most corners go.
 bool Union::leaveCrowdedLeaves(int firstCorner) {
-  constexpr int kMostCorners = 600000;  // of parts
+  constexpr int kMostCorners = 600000;  // of parts: some 300,000 triangles
   constexpr double kThin = 0.01;        // a thirtieth of the width
   std::vector<int> numCorners(m_pieces.size());
   for (std::size_t i = 0; i < m_parts.size(); ++i) {

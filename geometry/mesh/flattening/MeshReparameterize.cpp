@@ -206,27 +206,6 @@ bool getExtremeVerts(Sheet& sheet) {
   return false;
 }
 
-// A hole with three edges is a triangle that is missing: they tell its shape.
-void fillTriangles(Sheet& sheet) {
-  int& outline = sheet.outline.loop;
-  kr::vector<kr::vector<int>> open;
-  Array<MeshTriangle> missing;
-  for (int i = 0; i < sheet.boundaries.size(); ++i) {
-    const int *const begin = sheet.boundaries.getStart(i), *const end = sheet.boundaries.getEnd(i);
-    if (i != outline && end - begin == 3) {
-      missing.append({{begin[2], begin[1], begin[0]}});
-      continue;
-    }
-    if (i == outline) outline = open.size();
-    open.append(kr::vector<int>());
-    for (const int* v = begin; v != end; ++v) open.back().append(*v);
-  }
-  if (missing.size() == 0) return;
-  appendTriangles(sheet.mesh, missing.size(), missing.data());
-  MeshSequence(open).swap(sheet.boundaries.getSequence());
-  meshTriAdjTris(sheet.mesh, sheet.neighbours);
-}
-
 // Whether a sheet is better unrolled with its outline's sides apart than with these joined. A band
 // that would become a ring is if it stretches less so. Else nearly all of the stretch must go, as
 // each cut helps a little.
@@ -271,6 +250,69 @@ krLinear::AffineMatrix determineRotMatrix(const Sheet& sheet) {
   return matrix;
 }
 
+// Whether a triangle lies on its back. Those as thin as lines may, by rounding.
+bool isAnyFolded(const Sheet& sheet, const kr::vector<Complex>& places) {
+  constexpr double kThin = 1e-3;
+  const auto isFolded = [&](const MeshTriangle& t) {
+    const Complex ab = places[t[1]] - places[t[0]], ac = places[t[2]] - places[t[0]];
+    const double longest2 = std::max({std::norm(ab), std::norm(ac), std::norm(ac - ab)});
+    return (std::conj(ab) * ac).imag() < -kThin * longest2;
+  };
+  return std::ranges::any_of(std::span(sheet.mesh.getTriangles(), sheet.mesh.getNumTriangles()),
+                             isFolded);
+}
+
+struct Fans {
+  Array<MeshTriangle> triangles;
+  Array<MeshVertex> middles;  // which follow the vertices that the mesh has
+};
+
+void addFan(const CompactMesh& mesh, std::span<const int> hole, Fans& fans) {
+  const auto at = [&](int v) { return mesh.getVertices()[v].asPoint(); };
+  const int middle = mesh.getNumVertices() + fans.middles.size();
+  Vector sum;
+  int before = hole.back();
+  for (const int v : hole) {
+    sum += at(v) - at(hole[0]);
+    fans.triangles.append({{v, before, middle}});
+    before = v;
+  }
+  const krLinear::Point place = at(hole[0]) + sum / double(hole.size());
+  fans.middles.append({float(place.x), float(place.y), float(place.z)});
+}
+
+// A fan around its middle, of the same scale, keeps a hole open. Large holes stay: what spans them
+// can be far from the surface, and would pull all around them out of shape. False without small
+// ones.
+bool fillSmallHoles(Sheet& sheet) {
+  constexpr int kMostEdges = 16;
+  const MeshBoundaries& loops = sheet.boundaries;
+  Fans fans;
+  kr::vector<kr::vector<int>> open;
+  int outline = -1;
+  for (int i = 0; i < loops.size(); ++i) {
+    const std::span loop(loops.getStart(i), loops.getLength(i));
+    const bool isOutline = i == sheet.outline.loop;
+    if (!isOutline && loop.size() <= kMostEdges) {
+      addFan(sheet.mesh, loop, fans);
+      sheet.scales->logs.append(double(sheet.scales->logs[loop[0]]));
+      continue;
+    }
+    if (isOutline) outline = open.size();
+    open.append(kr::vector<int>(int(loop.size())));
+    std::ranges::copy(loop, open.back().begin());
+  }
+  if (fans.middles.size() == 0) return false;
+  const int n = sheet.mesh.getNumVertices();
+  sheet.mesh.resizeVertexArray(n + fans.middles.size());
+  std::ranges::copy(fans.middles, sheet.mesh.getVertices() + n);
+  appendTriangles(sheet.mesh, fans.triangles.size(), fans.triangles.data());
+  MeshSequence(open).swap(sheet.boundaries.getSequence());
+  sheet.outline.loop = outline;
+  meshTriAdjTris(sheet.mesh, sheet.neighbours);
+  return true;
+}
+
 // The way between the outline's extreme vertices gets the direction that it has in that plane.
 void turnPlaces(const Sheet& sheet, kr::vector<Complex>& places) {
   const auto [loop, low, high] = sheet.outline;
@@ -310,10 +352,6 @@ bool reparameterizeMesh::flatten(krUtil::Progress& progress) {
   };
   begin(0.025, "Getting Extreme Vertices");
   keepIf(getExtremeVerts);
-  begin(0.025, "Filling Mesh Holes");
-  for (Sheet* sheet : {joined.get(), apart.get()}) {
-    if (sheet) fillTriangles(*sheet);
-  }
   begin(0.375, "Solving");
   keepIf([](Sheet& sheet) {
     sheet.scales = findScales(sheet.mesh, sheet.boundaries, sheet.outline);
@@ -323,8 +361,16 @@ bool reparameterizeMesh::flatten(krUtil::Progress& progress) {
   if (!joined || progress.cancelled()) return false;
 
   begin(0.375, "Solving");
-  kr::vector<Complex> places =
-      findPlaces(joined->mesh, joined->neighbours, joined->boundaries, joined->scales->logs);
+  const auto solve = [&] {
+    return findPlaces(joined->mesh, joined->neighbours, joined->boundaries, joined->scales->logs);
+  };
+  kr::vector<Complex> places = solve();
+  begin(0.025, "Filling Mesh Holes");
+  // Where the scale changes much from triangle to triangle, as in a body that is nearly closed, the
+  // rims of small holes may fold.
+  if (!places.isEmpty() && isAnyFolded(*joined, places) && fillSmallHoles(*joined)) {
+    places = solve();
+  }
   if (places.isEmpty() || progress.cancelled()) return false;
   begin(0.025, "Creating Plane");
   turnPlaces(*joined, places);

@@ -442,6 +442,26 @@ TEST(MeshReparameterize, DoesNotFoldWhatIsNearlyClosed) {
   }
 }
 
+// Holes of three to six edges, some of which touch.
+TEST(MeshReparameterize, SmallHolesOfNearlyClosedBodiesStayOpen) {
+  std::mt19937 random(1);
+  for (int round = 0; round < 100; ++round) {
+    CompactMesh ball = test::makeSphere(2);
+    for (float& x : std::span(ball.getVerticesRaw(), 3 * ball.getNumVertices()))
+      x += 0.02f * float(random()) / float(random.max());
+    Array<MeshTriangle> kept;
+    const int holes[] = {int(random() % 32), int(random() % 32), int(random() % 32)};
+    const int missing = 1 + int(random() % 4);  // of the four in each part
+    for (int t = 0; t < ball.getNumTriangles(); ++t) {
+      if (t % 4 < 4 - missing || std::ranges::count(holes, t / 4) == 0)
+        kept.append(ball.getTriangles()[t]);
+    }
+    ball.copyTriangles(kept.size(), kept.data());
+    ASSERT_TRUE(reparameterizeMesh(ball).flatten());
+    EXPECT_EQ(countFolded(ball), 0) << round;
+  }
+}
+
 // It becomes a disk as small as the hole.
 TEST(MeshReparameterize, ABallMayHaveOnlyAPinhole) {
   constexpr int kSide = 25;

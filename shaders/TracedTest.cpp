@@ -213,6 +213,8 @@ TEST(Traced, SolidsTakeLightOnlyWhereTheyAre) {
       {"open", 2, Entity::kInnerSide},
       {"half", 1, Entity::kBothSides, {{{}, {z, z, z}}}},
       {"notched", 1.2f, Entity::kBothSides, {{{-0.5f, -0.5f, 0.2f}, {x, y, z}}}},
+      {"half from behind", 1, Entity::kBothSides, {{{}, {-z, -z, -z}}}},
+      {"notched amid", 1.4f, Entity::kBothSides, {{{-0.3f, -0.5f, 0}, {x + z, x - z, y}}}},
       {"cut twice", 0.7f, Entity::kBothSides, {{{}, {z, z, z}}, {{0, 0, -0.3f}, {z, z, z}}}},
   };
   for (const Material& solid : absorbingSolids())

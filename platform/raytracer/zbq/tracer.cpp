@@ -69,17 +69,32 @@ Vec3f tangent(const Mesh& mesh, const std::uint32_t* triangle, const Vec3f& norm
   return second ? frame.B : frame.T;
 }
 
-// After which share of the way between two points it comes out of what a cut takes away; 0 if it
-// never is in there.
-float endOf(const Cut& cut, const Vec3f& from, const Vec3f& to) {
+// The shares of the way between two points at which it goes into what a cut takes away, and comes
+// out of it. Where it never is in there, the first isn't the smaller one.
+std::pair<float, float> takenBy(const Cut& cut, const Vec3f& from, const Vec3f& to) {
   float enter = 0, leave = 1;
   for (const Vec3f& axis : cut.axes) {
     const float first = dot(from - cut.from, axis), last = dot(to - cut.from, axis);
-    if (first <= 0 && last <= 0) return 0;
+    if (first <= 0 && last <= 0) return {1, 0};
     if (first < 0) enter = max(enter, first / (first - last));
     if (last < 0) leave = min(leave, first / (first - last));
   }
-  return enter < leave ? leave : 0;
+  return {enter, leave};
+}
+
+// The share of the way between two points that the cuts leave, which may overlap.
+float keptBy(const std::vector<Cut>& cuts, const Vec3f& from, const Vec3f& to) {
+  float kept = 0;
+  for (float at = 0; at < 1;) {
+    std::pair<float, float> next(1, 1);
+    for (const Cut& cut : cuts)
+      if (const auto taken = takenBy(cut, from, to);
+          taken.first < taken.second && taken.second > at)
+        next = std::min(next, taken);
+    kept += max(0, next.first - at);
+    at = next.second;
+  }
+  return kept;
 }
 
 Vec4f attribute(Shader::Attribute which, const Hit& hit, const Vec3f& objectNormal) {
@@ -139,18 +154,33 @@ float Tracer::beforePlaceOf(const Surface& surface) {
 Vec4f Tracer::follow(Ray ray) {
   if (ray.importance < kFaint) return {0, 0, 0, 1};
   if (ray.depth > m_settings.depth) return surroundings(ray);
-  Vec3f entry = ray.origin;
+  Vec3f entry = ray.origin, left(1);
   for (Passed passed; !passed.isFull();) {
     const auto hit = m_scene.nearest(ray.origin, ray.direction, kEndless, ray.visibility, &passed);
-    if (!hit) return surroundings(ray);
+    if (!hit) {
+      const Vec4f color = surroundings(ray);
+      return {color.rgb() * left, color.w};
+    }
     Surface surface;
     describe(surface, ray, *hit, entry);
     if (const auto color = shade(surface, 0))
-      return {color->rgb() * leftInside(ray, surface), color->w};
+      return {color->rgb() * left * leftInside(ray, surface), color->w};
     passed.add(*hit, beforePlaceOf(surface));
-    if (surface.context.frontSide && !ray.solid) entry = surface.context.position;
+    const ShadingContext& c = surface.context;
+    if (!c.frontSide && ray.solid == hit->instance) {  // it has left through a section
+      left *= leftAt(c.position, ray);
+      ray.solid = nullptr;
+    }
+    if (c.frontSide && !ray.solid) entry = c.position;
   }
   return {};
+}
+
+// The share of light that is left of a ray where it has gone through its solid up to a point.
+Vec3f Tracer::leftAt(const Vec3f& P, const Ray& ray) {
+  const float inside = length(P - ray.origin) * keptBy(ray.solid->entity->cuts, ray.origin, P);
+  const Vec3f lost = ray.absorption * inside;
+  return {std::exp(-lost.x), std::exp(-lost.y), std::exp(-lost.z)};
 }
 
 // The share of light that is left of a ray which ends on something inside an absorbing solid. One
@@ -163,9 +193,7 @@ Vec3f Tracer::leftInside(const Ray& ray, const Surface& surface) const {
   if (!behind) return Vec3f(1);
   Surface other;
   describe(other, ray, *behind, ray.origin);
-  if (other.context.frontSide) return Vec3f(1);
-  const Vec3f lost = ray.absorption * length(P - ray.origin);
-  return {std::exp(-lost.x), std::exp(-lost.y), std::exp(-lost.z)};
+  return other.context.frontSide ? Vec3f(1) : leftAt(P, ray);
 }
 
 // Notes what solid the ray is in after it has gone through a surface.
@@ -243,12 +271,9 @@ void Tracer::describe(Surface& surface, const Ray& ray, const Hit& hit, const Ve
   c.shadingNormal = turnToRay(normalize(toWorldNormal * c.objectNormal), ray.direction);
 
   describe(c, ray);
-  if (!c.frontSide) {
-    float cutAway = 0;
-    for (const Cut& cut : instance.entity->cuts)
-      cutAway = max(cutAway, endOf(cut, entry, c.position));
-    c.rayOrigin = entry + (c.position - entry) * cutAway;
-  }
+  if (!c.frontSide)
+    c.rayOrigin =
+        c.position + (entry - c.position) * keptBy(instance.entity->cuts, entry, c.position);
   c.worldToObject = instance.toObject;
   c.objectTransform = instance.toWorld;
   c.mediumIor = c.frontSide ? 1 : ray.medium;

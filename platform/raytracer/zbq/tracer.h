@@ -119,6 +119,7 @@ class Tracer final : public ShadingServices {
   Vec3f transmissionAlong(const Vec3f& origin, const Vec3f& direction, float distance,
                           unsigned visibility);
 
+  static Vec3f leftAt(const Vec3f& P, const Ray& ray);
   Vec3f leftInside(const Ray& ray, const Surface& surface) const;
   static void goThrough(Ray& ray, const Surface& surface);
 

@@ -11,7 +11,7 @@ struct Other {
 };
 
 TEST(TheOnly, IsSharedWithPluginsAndOutlivesThem) {
-  void* const plugin = dlopen("libtheOnlySample.so", RTLD_NOW | RTLD_LOCAL);
+  void* const plugin = dlopen(SAMPLE_PLUGIN, RTLD_NOW | RTLD_LOCAL);
   ASSERT_TRUE(plugin) << dlerror();
   const auto inPlugin = reinterpret_cast<int* (*)()>(dlsym(plugin, "valueInPlugin"));
   int* const value = inPlugin();

@@ -210,7 +210,7 @@ bool getExtremeVerts(Sheet& sheet) {
 // that would become a ring is if it stretches less so. Else nearly all of the stretch must go, as
 // each cut helps a little.
 bool isBetterApart(const Sheet& apart, const Sheet& joined) {
-  constexpr double kHelps = 0.25, kRounding = 0.001;
+  constexpr double kHelps = 0.25, kRounding = 1e-5;
   const double part = apart.numBoundaries < joined.numBoundaries ? 1 : kHelps;
   return apart.scales->stretch + kRounding < part * joined.scales->stretch;
 }

@@ -241,6 +241,20 @@ TEST(MeshReparameterize, UnfoldsCartons) {
   }
 }
 
+// With the seam closed the scale would be the same in the middle of each triangle, but not along
+// it.
+TEST(MeshReparameterize, UnrollsLowCapsWithASeam) {
+  const MeshTriangle triangles[] = {{0, 1, 2}, {0, 2, 3}, {0, 3, 4}, {0, 4, 5}};
+  for (const float height : {200.f, 15.f}) {
+    const MeshVertex points[] = {{0, 0, height},  {300, 300, 0},  {-300, 300, 0},
+                                 {-300, -300, 0}, {300, -300, 0}, {300, 300, 0}};
+    CompactMesh cap(6, points, nullptr, nullptr, nullptr);
+    cap.copyTriangles(4, triangles);
+    ASSERT_TRUE(reparameterizeMesh(cap).flatten());
+    EXPECT_LT(findStretch(cap), 1e-5) << height;
+  }
+}
+
 TEST(MeshReparameterize, WindingDoesNotMatter) {
   CompactMesh mesh = test::makeSheet(9);
   for (int t = 0; t < mesh.getNumTriangles(); ++t) {

@@ -122,14 +122,16 @@ SparseMatrix findLaplacian(const CompactMesh& mesh, const Array<int>& unknowns, 
   return a;
 }
 
+// The scale changes evenly from corner to corner, also where all triangles have the same mean.
 double findStretch(const CompactMesh& mesh, const Array<double>& logs) {
   double area = 0, sum = 0, squares = 0;
   for (int t = 0; t < mesh.getNumTriangles(); ++t) {
     const auto [a, b, c] = mesh.getTriangles()[t].vertices;
     const double weight = shapeOf(mesh, t).area2, log = (logs[a] + logs[b] + logs[c]) / 3;
+    const double corners = logs[a] * logs[a] + logs[b] * logs[b] + logs[c] * logs[c];
     area += weight;
     sum += weight * log;
-    squares += weight * log * log;
+    squares += weight * (9 * log * log + corners) / 12;
   }
   return std::sqrt(std::max(0.0, squares / area - sum / area * (sum / area)));
 }

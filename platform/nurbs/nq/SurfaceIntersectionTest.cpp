@@ -404,7 +404,7 @@ Surface rippled(Surface s, double height) {
 
 // Surfaces that meet within the tolerance only, as the faces of real parts do.
 TEST(SurfaceIntersection, Neighbours) {
-  constexpr double kTol = 1e-3, g = 1e-5;
+  constexpr double kTol = 1e-3, g = 1e-5, down[3] = {0, 0, -1};
   int err = 0;
   const auto floor = [] { return rectangle({-5, -5, 0}, {15, -5, 0}, {-5, 5, 0}); };
   const auto level = [](double z) { return rectangle({-12, -12, z}, {12, -12, z}, {-12, 12, z}); };
@@ -412,6 +412,12 @@ TEST(SurfaceIntersection, Neighbours) {
   const auto rod = [] { return cylinder(O, Z, 5, 100); };
   const auto torus = [&] { return Surface(nq_srf_tor(O, Z, 8, 1, &err)); };
   const auto ball = [&] { return Surface(nq_srf_sph(O, 2, &err)); };
+  // A quarter of a cylinder that begins on y = 0.
+  const auto round = [](std::array<double, 3> C, const double* axis, double r) {
+    const double end[3] = {C[0], 0, C[2]};
+    const Spline arc(nq_bs_carc_ang(C.data(), axis, r, end, 0, pi / 2, 3));
+    return Surface(nq_srf_extr_bs(arc, axis, 5, 0, 5));
+  };
   struct Case {
     const char* name;
     Surface a, b;
@@ -433,6 +439,8 @@ TEST(SurfaceIntersection, Neighbours) {
        level(1), 1, 16 * pi},
       {"rippled round that goes on", rippled(part(torus(), {0, 0.5}, {0.1, 0.4}), 2e-4), level(1),
        1, 8 * pi},
+      {"rounds that end on one plane", round({1, 1, 2}, down, 1), round({-1, 0.5, 0.5}, X, 0.5), 1,
+       1.178},
       {"just beside a seam", ball(), upright(1e-6), 1, 4 * pi},
       {"beside a seam", ball(), upright(-3e-4), 1, 4 * pi},
       {"a tolerance beside a seam", ball(), upright(9e-4), 1, 4 * pi},

@@ -164,14 +164,17 @@ bool Tracer::isContactCurve(const Path& path) const {
     width = std::max(width, 2 * std::sqrt(2 * m_tol / std::abs(steep)));
     if (i > 0) length += nq_v_dist(path.places[i - 1].P, x.P, 3);
   }
-  const auto atRim = [&](const Place& x) {
-    Place ahead = x, behind = x;
-    nq_V_peq(m_tol, &x.d[0][0], &ahead.uv[0][0], 4);
-    nq_V_peq(-m_tol, &x.d[0][0], &behind.uv[0][0], 4);
-    return worstRim(ahead, path.cells).sheet >= 0 || worstRim(behind, path.cells).sheet >= 0;
+  // Not one that it runs along, where it wavers.
+  const auto crossesRim = [&](const Place& x) {
+    return std::ranges::any_of(std::array{m_tol, -m_tol}, [&](double step) {
+      Place beyond = x;
+      nq_V_peq(step, &x.d[0][0], &beyond.uv[0][0], 4);
+      return worstRim(beyond, path.cells).out > 0.05 * m_tol;
+    });
   };
   // The zone around a touching point is an ellipse, which may be cut off by rims.
-  const bool whole = path.closed || (atRim(path.places.front()) && atRim(path.places.back()));
+  const bool whole =
+      path.closed || (crossesRim(path.places.front()) && crossesRim(path.places.back()));
   return apart && length > (whole ? 4 * m_tol : 5 * width);
 }
 

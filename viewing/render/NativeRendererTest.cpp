@@ -359,6 +359,23 @@ TEST_F(Frames, NothingIsLeftOfWhatASectionTakesAway) {
     frame();
     EXPECT_LE(160 * 120 - frame().count(kBlack), most) << mode;
   }
+
+  // In perspective, at the back edge of a floor that begins close to the eye.
+  viewer.setDrawMode(Display::kSolid);
+  root->removeAllChildren();
+  const auto floor = square(u"1 0 0", -50, -50, 100);
+  krScene::linkLightToNode(*cut, *floor);
+  for (const Ref<Node>& node : {Ref<Node>(cut), Ref<Node>(floor)}) root->insertChild(node);
+  cut->setLightDirection(krLinear::Normal(0, -1, 0));
+  cut->setLightPosition({0, 50.5, 0});
+  Camera& camera = *viewer.getCamera(0);
+  camera.setOrthographic(false);
+  camera.setVerticalFov(0.5);
+  camera.setNearFarClip(10, 1000);
+  for (const double height : {3, 10, 30}) {
+    camera.setView({7, -200, height}, {0, 0, 0}, {0, 0, 1});
+    EXPECT_EQ(frame().count(kBlack), 160 * 120) << height;
+  }
 }
 
 // Far from the origin, too, where triangles meet.

@@ -738,7 +738,7 @@ constexpr Varying kVaryings[] = {
     {"vec3", "vertex_Pw", "world.xyz"},
     {"vec3", "vertex_Nw", "worldNormal()"},
     {"vec4", "vertex_PosC", "gl_Position"},
-    {"centroid vec3", "insideFromEye", "world.xyz - uEye.xyz"},
+    {"centroid vec4", "insideFromEye", "vec4(world.xyz - uEye.xyz, world.w)"},
 };
 
 std::string blocks(const EffectShape& effect, const SchemeShape& scheme, const Program& program) {

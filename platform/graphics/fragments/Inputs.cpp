@@ -9,7 +9,8 @@ namespace {
 
 // A pixel that a triangle covers only in part may have its middle beside it: there lies Pw, but
 // PwInside within the triangle. It is counted from the eye: far from the origin, software drivers
-// would put it pixels away.
+// would put it pixels away. Its fourth component is 1, but these drivers divide by the depth at the
+// middle of the pixel: what they make of the 1 takes that back.
 const VertexValue kVertexValues[] = {
     {"Pm", AParameter::kFloat3, "vertex_Pm", "aPosition"},
     {"Nm", AParameter::kFloat3, "vertex_Nm", "aNormal"},
@@ -17,7 +18,8 @@ const VertexValue kVertexValues[] = {
     {"U1", AParameter::kFloat3, "vec3(vertex_U1, 0.0)", "vec3(aU1, 0.0)"},
     {"C_4F", AParameter::kFloat4, "vertex_C", "aColor"},
     {"Pw", AParameter::kFloat3, "vertex_Pw", "world.xyz"},
-    {"PwInside", AParameter::kFloat3, "uEye.xyz + insideFromEye", "world.xyz"},
+    {"PwInside", AParameter::kFloat3, "uEye.xyz + insideFromEye.xyz / insideFromEye.w",
+     "world.xyz"},
     {"Nw", AParameter::kFloat3, "unit(vertex_Nw)", "unit(worldNormal())"},
     {"Vw", AParameter::kFloat3, "toEye(vertex_Pw)", "toEye(world.xyz)"},
     {"Tw", AParameter::kFloat3, "alongU(vertex_Pw, vertex_U0)", "vec3(0.0)"},

@@ -455,7 +455,7 @@ class SurfaceFit {
   bool isSmoothRing() const {
     return zs_msf_q_closed(m_header) == 3 &&
            zs_msf_fit_xse_dist(m_sections.vectors.front(), m_sections.vectors.back(),
-                               m_sections.nd) <= kClosedGap * m_header->dist_tol;
+                               m_sections.nd) <= closedGap(m_header);
   }
 
   // A fillet along one rail may also close at a corner. Nothing does that covers only a part of its

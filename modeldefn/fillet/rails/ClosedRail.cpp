@@ -7,8 +7,6 @@ using namespace msf;
 
 namespace {
 
-constexpr double kGreatestKink = 0.0175;  // the sine of one degree
-
 std::optional<RailPoint> pointOfRail(const zs_msf_header* header, int side, double u) {
   if (header->rail_mode == kFreeRails) return railPointAt(header, side, u);
   Triple P, dP;
@@ -18,8 +16,9 @@ std::optional<RailPoint> pointOfRail(const zs_msf_header* header, int side, doub
 
 bool closes(const zs_msf_header* header, int side, Interval range) {
   auto a = pointOfRail(header, side, range.lo), b = pointOfRail(header, side, range.hi);
-  return a && b && distance(a->P, b->P) <= kClosedGap * header->dist_tol && makeUnit(a->dP) &&
-         makeUnit(b->dP) && a->dP * b->dP >= 0 && sineBetween(a->dP, b->dP) <= kGreatestKink;
+  if (!a || !b || !makeUnit(a->dP) || !makeUnit(b->dP) || a->dP * b->dP < 0) return false;
+  const double kink = sineBetween(a->dP, b->dP);
+  return kink <= kGreatestKink && distance(a->P, b->P) <= closedGap(header, kink);
 }
 
 int howRadiusCloses(const nq_spline* law) {
@@ -45,6 +44,12 @@ int zs_msf_q_closed(const zs_msf_header* header) {
       return closes(header, 1, range) ? 3 : 0;
   }
   return howRadiusCloses(header->radius_law);
+}
+
+double msf::closedGap(const zs_msf_header* header, double sine) {
+  double r = 0;
+  if (header->rail_mode == kCentreRail) zs_msf_get_r(header, railDomain(header).lo, &r, nullptr);
+  return kClosedGap * header->dist_tol + r * sine;
 }
 
 bool msf::isRing(const zs_msf_header* header) {

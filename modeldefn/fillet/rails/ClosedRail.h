@@ -15,6 +15,12 @@ namespace msf {
 // some.
 constexpr double kClosedGap = 10;
 
+constexpr double kGreatestKink = 0.0175;  // the sine of one degree
+
+// How far apart the ends of a ring may lie: kClosedGap, and as far as the ball's centre leaps when
+// it rolls over a crease with that sine.
+double closedGap(const zs_msf_header* header, double sine = kGreatestKink);
+
 // Whether the centre rail comes back to its start, whatever the clip and the radius.
 bool isRing(const zs_msf_header* header);
 

@@ -47,20 +47,32 @@ TEST(RollingFillet, PlaneAndCylinderGiveATorus) {
   EXPECT_TRUE(near(c.at(0, 0.5), c.at(1, 0.5), kTol));
 }
 
-// Each quarter of the wall stands a little farther out than the one before.
+// Each quarter of the wall stands a little farther out than the one before, or turns a little less
+// or more, so that a large ball leaps where they meet.
 TEST(RollingFillet, ClosesRoundAWallInPiecesThatHardlyMiss) {
-  Corner c;
-  c.add(0, nq_face_srf(plane().release()));
-  for (int i = 0; i < 4; ++i) {
-    const Vector start(std::cos(90 * i * kDegree), std::sin(90 * i * kDegree), 0);
-    const Spline quarter(nq_bs_carc_ang(Triple(), Triple({0, 0, 1}), 10 + 1.5 * i * kTol,
-                                        Triple(start), 0, 90 * kDegree, 3));
-    c.add(1, nq_face_srf(nq_srf_extr_bs(quarter, Triple({0, 0, 1}), 20, 0, 1)));
+  const struct {
+    double farther, missingDegrees, radius;
+  } cases[] = {{1.5 * kTol, 0, 2}, {0, 0.1, 30}, {0, -0.1, 30}};
+  for (const auto& [farther, missing, radius] : cases) {
+    SCOPED_TRACE(testing::Message() << farther << " " << missing);
+    Corner c;
+    c.add(0, nq_face_srf(plane().release()));
+    for (int i = 0; i < 4; ++i) {
+      const double angle = (90 - missing) * kDegree, from = (90 * i + 45) * kDegree - angle / 2;
+      const Vector start(std::cos(90 * i * kDegree), std::sin(90 * i * kDegree), 0),
+          out(std::cos(from), std::sin(from), 0);
+      const double r = 10 * std::sin(45 * kDegree) / std::sin(angle / 2);
+      const Vector centre = 10 * start - r * out;
+      const Spline quarter(nq_bs_carc_ang(Triple(centre), Triple({0, 0, 1}), r + i * farther,
+                                          Triple(centre + out), 0, angle, 3));
+      c.add(1, nq_face_srf(nq_srf_extr_bs(quarter, Triple({0, 0, 1}), 40, 0, 1)));
+    }
+    ASSERT_EQ(c.roll(c.input(radius)), 1);
+    EXPECT_EQ(zs_msf_q_closed(c.header.get()), 3);
+    EXPECT_LT(measure(c.header.get(), radius).gap(), 2 * kTol);
+    for (double across : {0.0, 0.5, 1.0})
+      EXPECT_TRUE(near(c.at(0, across), c.at(1, across), NQ_tol_dist));
   }
-  ASSERT_EQ(c.roll(c.input(2)), 1);
-  EXPECT_EQ(zs_msf_q_closed(c.header.get()), 3);
-  for (double across : {0.0, 0.5, 1.0})
-    EXPECT_TRUE(near(c.at(0, across), c.at(1, across), NQ_tol_dist));
 }
 
 // An approximated tube has creases of a hundredth of a degree, one of them at its seam. Between its

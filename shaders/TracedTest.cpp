@@ -178,11 +178,22 @@ void expectLeftAfter(float depth, const Vec4f& seen) {
   EXPECT_NEAR(seen.z, std::pow(10, -depth), 0.01f);
 }
 
-// A body of water or glass that reaches 1 deep into a shining floor, and a sheet of it above one.
+// A body of water or glass that reaches 1 deep into a shining floor, whole and cut open, and a
+// sheet of it above one.
 TEST(Traced, WhatEndsAWayInsideASolidHasLostAsMuchAsWhatLeavesIt) {
+  const Vec3f z(0, 0, 1);
+  const struct {
+    const char* name;
+    float depth;
+    bool isSheet = false;
+    std::vector<Cut> cuts = {};
+  } cases[] = {{"whole", 1},
+               {"cut open", 0.4f, false, {{{0, 0, 0.4f}, {z, z, z}}}},
+               {"sheet", 0, true},
+               {"taken sheet", 0, true, {{{0, 0, 0.4f}, {z, z, z}}}}};
   for (const Material& solid : absorbingSolids())
-    for (const bool isSheet : {false, true}) {
-      SCOPED_TRACE(testing::Message() << solid.name << isSheet);
+    for (const auto& c : cases) {
+      SCOPED_TRACE(testing::Message() << solid.name << ' ' << c.name);
       TestScene s;
       s.setSky({}, {});
       s.add(
@@ -192,11 +203,12 @@ TEST(Traced, WhatEndsAWayInsideASolidHasLostAsMuchAsWhatLeavesIt) {
                    {{"diffuseColor", Vec3f(1)}, {"transparencyColor", {}}, {"specular2Color", {}}},
                    {},
                    {"selfIlluminance"}})});
-      if (isSheet)
-        s.add(square(1), {create(solid)}, moved(0, 0, 1));
-      else
-        s.add(sphere(1), {create(solid)});
-      expectLeftAfter(isSheet ? 0 : 1, s.render(fromAbove(1, 0.01f), 1)[0]);
+      EntityHandle body = c.isSheet ? s.add(square(1), {create(solid)}, moved(0, 0, 1))
+                                    : s.add(sphere(1), {create(solid)});
+      Entity::Data data = body->data();
+      data.cuts = c.cuts;
+      Edit(body)->set(data);
+      expectLeftAfter(c.depth, s.render(fromAbove(1, 0.01f), 1)[0]);
     }
 }
 
@@ -215,6 +227,10 @@ TEST(Traced, SolidsTakeLightOnlyWhereTheyAre) {
       {"notched", 1.2f, Entity::kBothSides, {{{-0.5f, -0.5f, 0.2f}, {x, y, z}}}},
       {"half from behind", 1, Entity::kBothSides, {{{}, {-z, -z, -z}}}},
       {"notched amid", 1.4f, Entity::kBothSides, {{{-0.3f, -0.5f, 0}, {x + z, x - z, y}}}},
+      {"slice",
+       0.5f,
+       Entity::kBothSides,
+       {{{0, 0, 0.2f}, {z, z, z}}, {{0, 0, -0.3f}, {-z, -z, -z}}}},
       {"cut twice", 0.7f, Entity::kBothSides, {{{}, {z, z, z}}, {{0, 0, -0.3f}, {z, z, z}}}},
   };
   for (const Material& solid : absorbingSolids())

@@ -154,6 +154,7 @@ float Tracer::beforePlaceOf(const Surface& surface) {
 Vec4f Tracer::follow(Ray ray) {
   if (ray.importance < kFaint) return {0, 0, 0, 1};
   if (ray.depth > m_settings.depth) return surroundings(ray);
+  const Instance* const around = ray.solid;
   Vec3f entry = ray.origin, left(1);
   for (Passed passed; !passed.isFull();) {
     const auto hit = m_scene.nearest(ray.origin, ray.direction, kEndless, ray.visibility, &passed);
@@ -164,36 +165,63 @@ Vec4f Tracer::follow(Ray ray) {
     Surface surface;
     describe(surface, ray, *hit, entry);
     if (const auto color = shade(surface, 0))
-      return {color->rgb() * left * leftInside(ray, surface), color->w};
+      return {color->rgb() * left * leftInside(ray, surface, entry), color->w};
     passed.add(*hit, beforePlaceOf(surface));
     const ShadingContext& c = surface.context;
     if (!c.frontSide && ray.solid == hit->instance) {  // it has left through a section
-      left *= leftAt(c.position, ray);
+      left *= leftAt(c.position, ray, entry);
       ray.solid = nullptr;
     }
-    if (c.frontSide && !ray.solid) entry = c.position;
+    // Of solids that it goes into on this way the last one counts.
+    if (c.frontSide && !(around && ray.solid == around)) {
+      entry = c.position;
+      ray.solid = nullptr;
+      if (surface.layers == 0) goThroughSection(ray, surface);
+    }
   }
   return {};
 }
 
 // The share of light that is left of a ray where it has gone through its solid up to a point.
-Vec3f Tracer::leftAt(const Vec3f& P, const Ray& ray) {
-  const float inside = length(P - ray.origin) * keptBy(ray.solid->entity->cuts, ray.origin, P);
+Vec3f Tracer::leftAt(const Vec3f& P, const Ray& ray, const Vec3f& entry) {
+  const float inside = length(P - entry) * keptBy(ray.solid->entity->cuts, entry, P);
   const Vec3f lost = ray.absorption * inside;
   return {std::exp(-lost.x), std::exp(-lost.y), std::exp(-lost.z)};
 }
 
-// The share of light that is left of a ray which ends on something inside an absorbing solid. One
-// that has no other side behind it is a mere sheet.
-Vec3f Tracer::leftInside(const Ray& ray, const Surface& surface) const {
-  if (!ray.solid || surface.hit.instance == ray.solid) return Vec3f(1);
-  const Vec3f& P = surface.context.position;
+// The share of light that is left of a ray which ends on something inside an absorbing solid.
+Vec3f Tracer::leftInside(const Ray& ray, const Surface& surface, const Vec3f& entry) const {
+  return ray.solid && surface.hit.instance != ray.solid && isInside(*ray.solid, ray, surface)
+             ? leftAt(surface.context.position, ray, entry)
+             : Vec3f(1);
+}
+
+// Whether a ray that meets a surface is in that solid there. One that has no other side behind it
+// is a mere sheet.
+bool Tracer::isInside(const Instance& solid, const Ray& ray, const Surface& surface) const {
+  const float aside = surface.hit.instance == &solid ? surface.offset : -surface.offset;
   const auto behind =
-      Scene::nearestOf(*ray.solid, P - ray.direction * surface.offset, ray.direction);
-  if (!behind) return Vec3f(1);
+      Scene::nearestOf(solid, surface.context.position + ray.direction * aside, ray.direction);
+  if (!behind) return false;
   Surface other;
   describe(other, ray, *behind, ray.origin);
-  return other.context.frontSide ? Vec3f(1) : leftAt(P, ray);
+  return !other.context.frontSide;
+}
+
+// Notes what solid the ray is in after it has gone into one where that is cut open. No shader has
+// told there what light loses inside, so one is asked for a ray that doesn't count, for which
+// nothing is traced.
+void Tracer::goThroughSection(Ray& ray, Surface surface) {
+  const Instance& solid = *surface.hit.instance;
+  if (std::ranges::any_of(solid.entity->materials, [](const auto& m) { return m->isOpaque(); }))
+    return;
+  Ray unseen = ray;
+  unseen.importance = 0;
+  surface.ray = &unseen;
+  surface.layers = solid.entity->materials.size();
+  shade(surface, 0);
+  if (surface.context.exitAbsorption != Vec3f() && isInside(solid, ray, surface))
+    goThrough(ray, surface);
 }
 
 // Notes what solid the ray is in after it has gone through a surface.
@@ -462,7 +490,7 @@ bool Tracer::ask(const PlacedLight& light, const Vec3f& P, const Vec3f& N, Light
 }
 
 const LightSample* Tracer::lightSamples(int, const Vec3f& P, const Vec3f& N) {
-  if (!m_surface->hit.instance) return nullptr;
+  if (!m_surface->hit.instance || m_surface->ray->importance < kFaint) return nullptr;
   const LightSample* first = nullptr;
   const LightSample** link = &first;
   for (const PlacedLight& light : m_scene.lights(*m_surface->hit.instance)) {

@@ -119,9 +119,11 @@ class Tracer final : public ShadingServices {
   Vec3f transmissionAlong(const Vec3f& origin, const Vec3f& direction, float distance,
                           unsigned visibility);
 
-  static Vec3f leftAt(const Vec3f& P, const Ray& ray);
-  Vec3f leftInside(const Ray& ray, const Surface& surface) const;
+  static Vec3f leftAt(const Vec3f& P, const Ray& ray, const Vec3f& entry);
+  Vec3f leftInside(const Ray& ray, const Surface& surface, const Vec3f& entry) const;
+  bool isInside(const Instance& solid, const Ray& ray, const Surface& surface) const;
   static void goThrough(Ray& ray, const Surface& surface);
+  void goThroughSection(Ray& ray, Surface surface);
 
   void describe(ShadingContext& context, const Ray& ray) const;
   void describe(Surface& surface, const Ray& ray, const Hit& hit, const Vec3f& entry) const;

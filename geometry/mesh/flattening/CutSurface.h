@@ -33,7 +33,9 @@ struct itineraryItem {
 class cutSurface {
  public:
   // Cuts the part of the mesh with the first vertex in use into a disk and tells its listeners. The
-  // triangles stay together as a tree that grows from those around that vertex.
+  // triangles stay together as a tree that grows from those around that vertex, and all other edges
+  // are cut, also where one slit would do. That vertex stays inside: if it is a corner of a body,
+  // it unrolls flat only after a slit from the outline to it, see processSingleCurveCut.
   void makeDisk(CompactMesh& mesh);
 
   // The two steps of makeDisk: which edges to cut, and cutting them.

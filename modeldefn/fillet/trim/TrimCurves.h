@@ -15,7 +15,8 @@
 // 2. Each face gets a cut in its (u, v). For these two, zs_msf_fit_trim_crvs gives it. For others
 //    near the ends, earlier rounds too, nq_xss_3cvs gives one, and a piece of the fillet's cut.
 // 3. nq_f_split_t divides each along its cut; where it adds nothing, the fillet ends before. The
-//    parts beside the old edge are slivers, which nq_db_face frees, like the fillet's ends. If the
+//    fillet's pieces go into one curve for that, as one of them alone may end inside it. The parts
+//    beside the old edge are slivers, which nq_db_face frees, like the fillet's ends. If the
 //    shell's `face` is one of them, it must become another first.
 // 4. nq_sh_join_face_e puts in the fillet's face, and nq_n_sh_null_twin tells that no gap is left.
 //    Give it one and a half times the fillet's tolerance, which on curved sides the edges slightly

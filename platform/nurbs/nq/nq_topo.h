@@ -3,7 +3,7 @@
 #include "nq/nq_records.h"
 
 // Shells, faces, boundaries and trimming edges. Builders eat what the new object owns and set the
-// back links of the rings they are given.
+// back links of the rings they are given. A parameter without a name is not read: pass 0 or null.
 
 nq_shell* nq_bld_sh(nq_shell* next, nq_shell* prev, nq_ob* owner, int type, nq_face* faces);
 nq_face* nq_bld_face(nq_face* next, nq_face* prev, nq_shell* shell, nq_surface* s, int rev, int act,
@@ -47,9 +47,9 @@ int nq_face_sub_trim(nq_face* face);
 int nq_face_sub_trim_natural(nq_face* face, int uFree, int vFree);
 double nq_face_calc_tolerance(const nq_face* face, double least);
 void nq_set_face_tol(nq_face* face, double tol, double ptol);
-// Edges joined, 0 when none; then the face stays the caller's.
-int nq_sh_join_face_e(nq_shell* shell, nq_face* face, double tol, double tol2, int, int n);
-int nq_n_sh_null_twin(const nq_shell* shell, int);
+// Edges joined, 0 when none; then the face stays the caller's. Compares n + 1 points of edges.
+int nq_sh_join_face_e(nq_shell* shell, nq_face* face, double tol, double, int, int n);
+int nq_n_sh_null_twin(const nq_shell* shell, int);  // edges without a neighbour, except at poles
 
 // ---- Points, areas, containment
 
@@ -68,8 +68,8 @@ int nq_q_f_bnd_eq_srf(const nq_face* face);
 
 // ---- Splitting
 
-// Cuts the face along curves in (u, v). `added` new faces follow it in its ring. Negative, or e1,
-// e2 non-zero: failed and unchanged.
+// Cuts the face along all pieces of a curve in (u, v). `added` new faces follow it in its ring.
+// Negative, or e1, e2 non-zero: failed and unchanged.
 int nq_f_split_t(nq_face* face, nq_ob*, const nq_curve* uv, int, double tol, int, int* added,
                  int* e1, int* e2);
 // The parts of a curve that lie in the face, a ring of edges; null when none. The curve is one in

@@ -159,6 +159,30 @@ TEST(TesselateShell, ALongRoundWallCutAtASlantKeepsTheDeviationWithFewTriangles)
   }
 }
 
+// Its border is bent in the plane of the lid: three points of it could be a triangle of both.
+TEST(TesselateShell, AWallAndTheSlantingLidOnItShareNoTriangle) {
+  constexpr double kLength = 20;
+  const krNQ::NQSharedHandle<nq_spline> profile(
+      spline(2, {0, 1}, {{0, 0}, {0, .5}, {1, 1}}).toNQ());
+  ShellBuilder builder;
+  nq_face* wall = builder.addFace(nq_srf_extr_bs(profile.get(), kZAxis, kLength, 0, 1));
+  nq_face* lid = builder.addFace(terrain(1, 1, [](int i, int) { return i; }).toNQ());
+  const double corners[][2] = {{0, 0}, {1, 1}, {1, 1 / kLength}, {0, 1}};
+  const auto lidEdges =
+      builder.addLoop(lid, {nq_bs_line_t2pt(0, 1, corners[0], corners[1], 2),
+                            spline(2, {0, 1}, {{1, 1}, {0, .5}, {0, 0}}, 2).toNQ()});
+  const auto wallEdges =
+      builder.addLoop(wall, {spline(2, {0, 1}, {{0, 0}, {.5, 0}, {1, 1 / kLength}}, 2).toNQ(),
+                             nq_bs_line_t2pt(0, 1, corners[2], corners[1], 2),
+                             nq_bs_line_t2pt(0, 1, corners[1], corners[3], 2),
+                             nq_bs_line_t2pt(0, 1, corners[3], corners[0], 2)});
+  builder.join(lidEdges[1], wallEdges[0], true);
+  for (double degrees : {5, 10, 20})
+    for (double deviation : {1e-1, 1e-2, 1e-3, 1e-4})
+      EXPECT_EQ(measure(tessellate(builder.shell, adaptive(deviation, degrees))).doubledSides, 0)
+          << deviation << ", " << degrees;
+}
+
 TEST(TesselateShell, ALoneTriangleFacesUpWhicheverWayItsLoopRuns) {
   for (const Polygon& corners :
        {Polygon{{0, 0}, {1, 0}, {0, 1}}, Polygon{{0, 0}, {0, 1}, {1, 0}}}) {

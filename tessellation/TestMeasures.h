@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <map>
+#include <set>
 #include <vector>
 
 #include "krLinear/operations.h"
@@ -25,6 +26,7 @@ struct Measures {
   int emptyMeshes = 0, triangles = 0;
   // After merging equal positions: sides that no triangle passes in the opposite direction.
   int openEdges = 0;
+  int doubledSides = 0;  // those that several triangles pass in the same direction
   double area = 0, volume = 0;
   double backwardArea = 0;  // of triangles that face away from the normals of all their corners
 };
@@ -33,6 +35,7 @@ inline Measures measure(const Meshes& meshes) {
   Measures m;
   std::map<std::array<float, 3>, int> vertexAt;
   std::map<std::pair<int, int>, int> balance;
+  std::set<std::pair<int, int>> sides;
   for (const auto& mesh : meshes) {
     m.emptyMeshes += mesh->getNumTriangles() == 0;
     m.triangles += mesh->getNumTriangles();
@@ -50,6 +53,7 @@ inline Measures measure(const Meshes& meshes) {
       for (int k = 0; k < 3; ++k) {
         const int a = merged[k], b = merged[(k + 1) % 3];
         balance[std::minmax(a, b)] += (a < b) - (b < a);
+        m.doubledSides += a != b && !sides.emplace(a, b).second;
         backward = backward && normal * krLinear::VectorFlt(mesh->getNormals()[corners[k]]) < 0;
       }
       m.area += normal.length() / 2;

@@ -8,6 +8,7 @@
 #include "tessellation/boundary/ShellTesselation.h"
 #include "tessellation/plane/UncrossLoops.h"
 #include "tessellation/surface/MendTriangles.h"
+#include "tessellation/surface/TurnEdges.h"
 
 namespace krTess {
 
@@ -72,6 +73,7 @@ bool TessFaceToCompactMeshTriangulator::computeCDT(krGeom::CompactMesh& mesh) {
 bool TessFaceToCompactMeshTriangulator::computeCDT(bool withInvalidHoles) {
   if (!init(withInvalidHoles)) return false;
   if (triangulate()) {
+    turnEdgesAtBorder(m_face->reversesNormals(), m_successors, m_workSpace);
     if (m_deviation)
       splitStrayEdges(m_face->getFaceSurface(), m_successors, *m_deviation, m_workSpace);
     return true;

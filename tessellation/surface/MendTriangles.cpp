@@ -15,8 +15,6 @@
 #include <vector>
 
 #include "krLinear/operations.h"
-#include "tessellation/boundary/BoundaryUVPoint.h"
-#include "tessellation/plane/Predicates.h"
 
 namespace krTess {
 
@@ -84,15 +82,9 @@ class EdgeSplitter {
     for (int k = 0; k < 3; ++k)
       if (t[k] < t[(k + 1) % 3]) splitIfSagging(t[k], t[(k + 1) % 3]);
     const auto& p = m_mesh.points;
-    if (m_mayUnfold && facesAway(t, p[t[0]], p[t[1]], p[t[2]]) && hasWidth(t) &&
+    if (m_mayUnfold && facesAway(t, p[t[0]], p[t[1]], p[t[2]]) && m_mesh.hasWidth(t) &&
         facesAway(t, onSurface(t[0]), onSurface(t[1]), onSurface(t[2])))
       splitLongestSide(t);
-  }
-
-  // Those that join loops which touch or overlap have none, and no side that is the right one.
-  bool hasWidth(const Triangle& t) const {
-    const auto &a = m_mesh.uvs[t[0]], &b = m_mesh.uvs[t[1]], &c = m_mesh.uvs[t[2]];
-    return 2 * area2d(a, b, c) > kSameUVTol * (distance(a, b) + distance(a, c));
   }
 
   // A side on the axis of a turned part gives triangles that are lines but for rounding.

@@ -1,5 +1,9 @@
 #include "tessellation/surface/TessQuadTreeSampleCollector.h"
 
+#include "krLinear/operations.h"
+#include "tessellation/boundary/BoundaryUVPoint.h"
+#include "tessellation/plane/Predicates.h"
+
 namespace krTess {
 
 namespace {
@@ -29,6 +33,11 @@ void compactMeshWorkSpace::addTriangle(const SurfaceSample& a, const SurfaceSamp
                                        const SurfaceSample& c) {
   if (shareAPole(a, b) || shareAPole(b, c) || shareAPole(c, a)) return;
   for (int vertex : {a.index, b.index, c.index}) triangles.append(vertex);
+}
+
+bool compactMeshWorkSpace::hasWidth(const std::array<int, 3>& triangle) const {
+  const auto &a = uvs[triangle[0]], &b = uvs[triangle[1]], &c = uvs[triangle[2]];
+  return 2 * area2d(a, b, c) > kSameUVTol * (distance(a, b) + distance(a, c));
 }
 
 void compactMeshWorkSpace::toCompactMesh(krGeom::CompactMesh& mesh) const {

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <array>
+
 #include "kr/vector.h"
 #include "krGeom/CompactMesh.h"
 #include "tessellation/surface/SurfaceQuad.h"
@@ -20,6 +22,9 @@ struct compactMeshWorkSpace {
   int load(const SurfaceSample& sample) { return load(sample.point, sample.uv, sample.normal); }
   // Leaves it out when two corners lie on the same pole.
   void addTriangle(const SurfaceSample& a, const SurfaceSample& b, const SurfaceSample& c);
+  // Does the triangle run counter-clockwise in (u, v)? Those that join loops which touch or overlap
+  // don't, or have no width.
+  bool hasWidth(const std::array<int, 3>& triangle) const;
   void toCompactMesh(krGeom::CompactMesh& mesh) const;
 };
 

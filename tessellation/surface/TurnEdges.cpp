@@ -1,0 +1,142 @@
+// Lawson's local search, with how well the worse of two triangles faces as the surface does as the
+// measure. Each turn makes that better, so it ends. A face on which no triangle stands up costs one
+// look at each.
+#include "tessellation/surface/TurnEdges.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <cstdint>
+#include <unordered_map>
+#include <vector>
+
+#include "krLinear/operations.h"
+
+namespace krTess {
+
+namespace {
+
+using Triangle = std::array<int, 3>;
+
+class EdgeTurner {
+ public:
+  EdgeTurner(bool flipNormals, const kr::vector<int>& successors, compactMeshWorkSpace& mesh)
+      : m_flipNormals(flipNormals), m_successors(successors), m_mesh(mesh) {}
+
+  void run() {
+    for (int i = 0; i < m_mesh.triangles.size(); i += 3) addIfStanding(i);
+    if (m_open.empty()) return;
+    for (int i = 0; i < m_mesh.triangles.size(); i += 3) link(i);
+    while (!m_open.empty()) {
+      const int i = m_open.back();
+      m_open.pop_back();
+      turnBestSide(i);
+    }
+  }
+
+ private:
+  struct Turn {
+    int other = -1;  // where the triangle beyond the side begins; -1 for a side that stays
+    Triangle first, second;
+    double facing;
+  };
+
+  Triangle triangleAt(int i) const {
+    return {m_mesh.triangles[i], m_mesh.triangles[i + 1], m_mesh.triangles[i + 2]};
+  }
+  static std::uint64_t keyOf(int from, int to) { return std::uint64_t(from) << 32 | unsigned(to); }
+  bool isOnBorder(int vertex) const { return vertex < m_successors.size(); }
+  bool leadsTo(int a, int b) const { return isOnBorder(a) && m_successors[a] == b; }
+
+  void addIfStanding(int i) {
+    // Of two triangles back to back one stands up by at least half the angle between the faces.
+    constexpr double kLeastFacing = 0.94;  // 20 degrees
+    const Triangle t = triangleAt(i);
+    if (std::ranges::all_of(t, [this](int corner) { return isOnBorder(corner); }) &&
+        facing(t) < kLeastFacing)
+      m_open.push_back(i);
+  }
+
+  // The cosine of the angle to the surface; 1 for a triangle without area.
+  double facing(const Triangle& t) const {
+    const auto& p = m_mesh.points;
+    const krLinear::Vector area = cross(p[t[1]] - p[t[0]], p[t[2]] - p[t[0]]),
+                           normal =
+                               m_mesh.normals[t[0]] + m_mesh.normals[t[1]] + m_mesh.normals[t[2]];
+    const double size = std::sqrt(area.length2() * normal.length2());
+    return size > 0 ? (m_flipNormals ? -(area * normal) : area * normal) / size : 1;
+  }
+
+  // Where a border is folded, two triangles may pass a side the same way. It stays.
+  void link(int i) {
+    const Triangle t = triangleAt(i);
+    for (int k = 0; k < 3; ++k) {
+      const auto [entry, isNew] = m_triangleAt.emplace(keyOf(t[k], t[(k + 1) % 3]), i);
+      if (!isNew) entry->second = -1;
+    }
+  }
+
+  void turnBestSide(int i) {
+    Turn best;
+    for (int k = 0; k < 3; ++k) {
+      const Turn turn = turnOf(i, k);
+      if (turn.other >= 0 && (best.other < 0 || turn.facing > best.facing)) best = turn;
+    }
+    if (best.other < 0) return;
+    const int a = best.first[1], b = best.second[2];
+    m_triangleAt.erase(keyOf(a, b));
+    m_triangleAt.erase(keyOf(b, a));
+    replace(i, best.first);
+    replace(best.other, best.second);
+    for (const Triangle& t : {best.first, best.second}) {
+      for (int k = 0; k < 3; ++k) {
+        const auto beyond = m_triangleAt.find(keyOf(t[(k + 1) % 3], t[k]));
+        if (beyond != m_triangleAt.end() && beyond->second >= 0) addIfStanding(beyond->second);
+      }
+    }
+  }
+
+  void replace(int i, const Triangle& t) {
+    for (int k = 0; k < 3; ++k) {
+      m_mesh.triangles[i + k] = t[k];
+      int& at = m_triangleAt.try_emplace(keyOf(t[k], t[(k + 1) % 3])).first->second;
+      if (at >= 0) at = i;
+    }
+  }
+
+  // Of the side that begins at corner k.
+  Turn turnOf(int i, int k) const {
+    constexpr double kLeastGain = 1e-3;
+    const Triangle t = triangleAt(i);
+    const int a = t[k], b = t[(k + 1) % 3], apex = t[(k + 2) % 3];
+    const auto beyond = m_triangleAt.find(keyOf(b, a));
+    if (leadsTo(a, b) || leadsTo(b, a) || beyond == m_triangleAt.end() || beyond->second < 0)
+      return {};
+    const Triangle u = triangleAt(beyond->second);
+    const int opposite = u[0] + u[1] + u[2] - a - b;
+    const Turn turn{beyond->second, {apex, a, opposite}, {apex, opposite, b}, 0};
+    if (m_triangleAt.contains(keyOf(apex, opposite)) ||
+        m_triangleAt.contains(keyOf(opposite, apex)))
+      return {};
+    for (const Triangle& piece : {t, u, turn.first, turn.second})
+      if (!m_mesh.hasWidth(piece)) return {};
+    const double after = std::min(facing(turn.first), facing(turn.second));
+    if (after < std::min(facing(t), facing(u)) + kLeastGain) return {};
+    return {turn.other, turn.first, turn.second, after};
+  }
+
+  const bool m_flipNormals;
+  const kr::vector<int>& m_successors;
+  compactMeshWorkSpace& m_mesh;
+  std::vector<int> m_open;
+  std::unordered_map<std::uint64_t, int> m_triangleAt;  // by side; -1 for one that must stay
+};
+
+}  // namespace
+
+void turnEdgesAtBorder(bool flipNormals, const kr::vector<int>& successors,
+                       compactMeshWorkSpace& mesh) {
+  EdgeTurner(flipNormals, successors, mesh).run();
+}
+
+}  // namespace krTess

@@ -797,7 +797,9 @@ Program Compiler::Run() {
   mProgram.fragment = PixelText();
   mProgram.vertex = VertexText();
   if (mProgram.fragment.find("strokeColor(") != std::string::npos)
-    mProgram.geometry = kStrokeShader;
+    mProgram.geometry = std::string(kStrokePrelude) + kWideStrokeShader;
+  if (mProgram.fragment.find("thinStrokeColor(") != std::string::npos)
+    mProgram.geometry = std::string(kStrokePrelude) + kThinStrokeShader;
   return std::move(mProgram);
 }
 

@@ -123,9 +123,8 @@ class LODAgent : public AAgent {
 };
 
 // The lines as triangles for effects that draw strokes. Lines that follow on each other share a
-// bend, and so do the last and the first of a closed run; lines without length are left out. On
-// thin ones nobody would see the bends, which take time.
-SimpleMesh* bendsOf(const SimpleMesh& lines, bool areThin) {
+// bend, and so do the last and the first of a closed run; lines without length are left out.
+SimpleMesh* bendsOf(const SimpleMesh& lines) {
   const AIndexBuffer* const indices = lines.IndexBuffer();
   const unsigned count = lines.VertexBuffer()->VertexCount();
   const auto same = [&](unsigned a, unsigned b) {
@@ -141,7 +140,7 @@ SimpleMesh* bendsOf(const SimpleMesh& lines, bool areThin) {
     const unsigned from = indices ? indices->Index(2 * i) : 2 * i;
     const unsigned to = indices ? indices->Index(2 * i + 1) : 2 * i + 1;
     if (std::max(from, to) >= count || same(from, to)) continue;
-    if (run < bends.size() && (areThin || !same(bends.back()[2], from))) endRun();
+    if (run < bends.size() && !same(bends.back()[2], from)) endRun();
     bends.push_back({run < bends.size() ? bends.back()[1] : from, from, to});
   }
   endRun();
@@ -156,8 +155,8 @@ SimpleMesh* bendsOf(const SimpleMesh& lines, bool areThin) {
 class StrokeItem : public RenderItem {
  public:
   void Draw(ADrawContext& context, bool flag) override {
+    context.VirtualDevice()->Data().mStrokeWidth = std::clamp(mWidth, 1.0f, 255.0f);
     if (mBends && context.ActiveEffectInstance() == EffectInst()) {
-      context.VirtualDevice()->Data().mStrokeWidth = std::min(mWidth, 255.0f);
       context.ActiveGeometry(mBends);
       context.DrawActive();
       return;
@@ -167,7 +166,7 @@ class StrokeItem : public RenderItem {
     glLineWidth(1);
   }
   float mWidth = 1;
-  AutoPtr<SimpleMesh> mBends;  // of lines
+  AutoPtr<SimpleMesh> mBends;  // of wide lines
 };
 
 class SwapAgent : public AAgent {
@@ -208,17 +207,18 @@ class SwapAgent : public AAgent {
                                        const LineStroke& stroke) {
     static UString* const style = Intern(u"LineWeightFragment");
     static UString* const plain = Intern(u"Stock_Solid");
-    static UString* const ribbon = Intern(u"Stock_Stroke");
+    static UString* const wide = Intern(u"Stock_Stroke");
+    static UString* const thin = Intern(u"Stock_ThinStroke");
     UString* const data = AttributeLODList::BaseDataID();
     AttributeCache& cache = *node.Attributes();
     const CacheContainer* made = cache.GetCacheContainer(data, style, 14);
     if (made && made->Count() > 0) return made;
     const CacheContainer* items =
         cache.GetCacheContainer(data, AttributeLODList::UnstylizedID(), 14);
-    // Also where the graphics interface has such lines itself: Mesa's software driver leaves out
-    // the half of them that lies across the edge of a block of 64 pixels.
-    const bool areLines = stroke.LineWeight() >= 1 && AreLines(items);
-    ARenderEffect* effect = AcquireEffect(context.VirtualDevice(), areLines ? ribbon : plain);
+    const bool areLines = AreLines(items), areWide = areLines && stroke.LineWeight() > 1;
+    ARenderEffect* effect = AcquireEffect(context.VirtualDevice(), areWide    ? wide
+                                                                   : areLines ? thin
+                                                                              : plain);
     if (!items || !effect) return items;
     const AutoPtr<SolidEffectInstance> instance(
         dynamic_cast<SolidEffectInstance*>(effect->NewInstance()));
@@ -230,8 +230,7 @@ class SwapAgent : public AAgent {
       auto* item = new StrokeItem;
       item->mWidth = stroke.LineWeight();
       item->RenderGeometry(items->At(i)->RenderGeometry());
-      if (areLines)
-        item->mBends = bendsOf(static_cast<SimpleMesh&>(*item->RenderGeometry()), item->mWidth < 2);
+      if (areWide) item->mBends = bendsOf(static_cast<SimpleMesh&>(*item->RenderGeometry()));
       item->EffectInst(instance);
       item->ObjectID(items->At(i)->ObjectID());
       cache.AddCache(data, style, item, 14, 0);

@@ -197,6 +197,31 @@ TEST(MeshReparameterize, RingsAreAsWideAsTheirTubesAreLong) {
   }
 }
 
+// Around a leaning box with round corners. Both long sides stay about equally long.
+TEST(MeshReparameterize, FramesKeepTheirShape) {
+  constexpr int kCorner = 5, kAround = 4 * kCorner;
+  CompactMesh frame = test::makeSheet(2);
+  Array<MeshTriangle> triangles;
+  frame.resizeVertexArray(2 * kAround);
+  for (int v = 0; v < kAround; ++v) {
+    const int corner = v / kCorner, next = (v + 1) % kAround;
+    const double angle = M_PI / 2 * (corner + double(v % kCorner) / (kCorner - 1));
+    const double x = (corner % 3 == 0 ? 28 : 0) + std::cos(angle),
+                 y = (corner < 2 ? 23 : 0) + std::sin(angle);
+    frame.getVertices()[v].set(x, y, 0);
+    frame.getVertices()[v + kAround].set(x, y + 0.6, 1.2);
+    triangles.append({{v, next, next + kAround}});
+    triangles.append({{v, next + kAround, v + kAround}});
+  }
+  frame.copyTriangles(triangles.size(), triangles.data());
+  ASSERT_TRUE(reparameterizeMesh(frame).flatten());
+  const auto lengthFrom = [&](int v) {
+    const MeshUV p = frame.getUVs()[v], q = frame.getUVs()[v + 1];
+    return std::hypot(p.u - q.u, p.v - q.v);
+  };
+  EXPECT_NEAR(lengthFrom(kCorner - 1) / lengthFrom(3 * kCorner - 1), 1, 0.2);
+}
+
 // In a sheet that bulges a little, which would open the cut, and in one that is rolled up.
 TEST(MeshReparameterize, KeepsCutsInsideClosed) {
   constexpr int n = 21;

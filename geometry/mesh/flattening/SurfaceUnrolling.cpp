@@ -1,15 +1,18 @@
 // A map that keeps angles only scales each place, by a factor e^u, and u has the curvature of the
 // surface as its Laplacian, here that of the cotangents. The outline keeps its length, so no part
-// shrinks but by its own curvature. With that each triangle knows its scale, and from its neighbour
-// its direction, and the vertices go where this fits best. Two sparse systems are factored, each in
-// about n to the power of 1.5.
+// shrinks but by its own curvature. Holes are filled with flat plates, or the picture wouldn't
+// close around them. With that each triangle knows its scale, and from its neighbour its direction,
+// and the vertices go where this fits best. Two sparse systems are factored, each in about n to the
+// power of 1.5.
 
 #include "geometry/mesh/flattening/SurfaceUnrolling.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <numbers>
 #include <span>
+#include <vector>
 
 #include "geometry/mesh/elements/JoinedSets.h"
 #include "geometry/mesh/elements/TriangleEdges.h"
@@ -19,6 +22,7 @@
 namespace krGeom {
 namespace {
 
+using krLinear::Point;
 using krLinear::Vector;
 using std::numbers::pi;
 using Complex = std::complex<double>;
@@ -36,13 +40,9 @@ struct Shape {
 // Floats round at 6e-8 of their size, so triangles thinner than that are lines. With a height of
 // 1e-8 they keep their points in line, and their weights remain finite. Those at a single point
 // are as good as any others of no size.
-Shape shapeOf(const CompactMesh& mesh, int triangle) {
+Shape shapeOf(const Point& a, const Point& b, const Point& c) {
   constexpr double kLeastHeight = 1e-8, kNoSize = 1e-30;
-  const auto [a, b, c] = mesh.getTriangles()[triangle].vertices;
-  const auto way = [&](int from, int to) {
-    return mesh.getVertices()[to].asPoint() - mesh.getVertices()[from].asPoint();
-  };
-  const Vector edges[] = {way(a, b), way(b, c), way(c, a)};
+  const Vector edges[] = {b - a, c - b, a - c};
   const double lengths2[] = {edges[0].length2(), edges[1].length2(), edges[2].length2()};
   const int longest = int(std::max_element(lengths2, lengths2 + 3) - lengths2);
   const int next = nextCorner(longest), last = previousCorner(longest);
@@ -63,6 +63,11 @@ Shape shapeOf(const CompactMesh& mesh, int triangle) {
   }
   return shape;
 }
+Shape shapeOf(const CompactMesh& mesh, int triangle) {
+  const auto [a, b, c] = mesh.getTriangles()[triangle].vertices;
+  const MeshVertex* const vertices = mesh.getVertices();
+  return shapeOf(vertices[a].asPoint(), vertices[b].asPoint(), vertices[c].asPoint());
+}
 
 // Loops that have a vertex in common are one rim, named by its lowest loop.
 struct Rims {
@@ -71,17 +76,23 @@ struct Rims {
   // By how much each rim turns to the left in all, in radians, as it runs within the surface: 2 pi
   // around a flat sheet and -2 pi around its holes.
   Array<double> turns;
+  Array<bool> touches;  // whether it passes a vertex twice
 };
 
 Rims findRims(const CompactMesh& mesh, const MeshBoundaries& loops) {
   Rims rims{Array<int>(mesh.getNumVertices()), Array<double>(mesh.getNumVertices()),
-            Array<double>(loops.size())};
+            Array<double>(loops.size()), Array<bool>(loops.size())};
   std::fill(rims.ofVertex.begin(), rims.ofVertex.end(), -1);
   JoinedSets joined;
+  Array<int> touching;
   for (int i = 0; i < loops.size(); ++i) {
     for (const int v : std::span(loops.getStart(i), loops.getLength(i))) {
       int& rim = rims.ofVertex[v];
-      if (rim < 0) rim = i;
+      if (rim >= 0) {
+        touching.append(i);
+      } else {
+        rim = i;
+      }
       joined.join(rim, i);
     }
   }
@@ -89,6 +100,7 @@ Rims findRims(const CompactMesh& mesh, const MeshBoundaries& loops) {
     const Shape shape = shapeOf(mesh, t);
     for (int i = 0; i < 3; ++i) rims.angles[mesh.getTriangles()[t][i]] += shape.angle(i);
   }
+  for (const int i : touching) rims.touches[joined.find(i)] = true;
   for (int i = 0; i < loops.size(); ++i) rims.turns[joined.find(i)] += pi * loops.getLength(i);
   for (int v = 0; v < mesh.getNumVertices(); ++v) {
     int& rim = rims.ofVertex[v];
@@ -99,23 +111,47 @@ Rims findRims(const CompactMesh& mesh, const MeshBoundaries& loops) {
   return rims;
 }
 
+// A flat plate that fills a hole, as a fan around its middle. Its scale changes ten times less
+// readily than the surface's, which spares bodies with holes stretch, and lets narrow frames bend
+// at their corners.
+struct Plate {
+  static constexpr double kStiffness = 10;
+  std::span<const int> rim;
+  int middle;  // the unknown there
+};
+
 // The sum of w (x_i - x_j) over the neighbours j of each unknown i. Vertices may share an unknown;
 // those with -1 have the value 0.
-SparseMatrix findLaplacian(const CompactMesh& mesh, const Array<int>& unknowns, int numUnknowns) {
+SparseMatrix findLaplacian(const CompactMesh& mesh, const Array<int>& unknowns, int numUnknowns,
+                           std::span<const Plate> plates = {}) {
   SparseMatrix a(numUnknowns);
   NVector diagonal(numUnknowns);  // added last, where it is found at once in long rows
-  for (int t = 0; t < mesh.getNumTriangles(); ++t) {
-    const Shape shape = shapeOf(mesh, t);
+  const auto add = [&](const Shape& shape, const std::array<int, 3>& corners, double stiffness) {
     for (int e = 0; e < 3; ++e) {
-      const int i = unknowns[mesh.getTriangles()[t][e]],
-                j = unknowns[mesh.getTriangles()[t][nextCorner(e)]];
+      const int i = corners[e], j = corners[nextCorner(e)];
       if (i == j) continue;
-      const double weight = shape.weights[e];
+      const double weight = stiffness * shape.weights[e];
       if (i >= 0) diagonal[i] += weight;
       if (j >= 0) diagonal[j] += weight;
       if (i < 0 || j < 0) continue;
       a.addToElement(i, j, -weight);
       a.addToElement(j, i, -weight);
+    }
+  };
+  for (int t = 0; t < mesh.getNumTriangles(); ++t) {
+    const auto [i, j, k] = mesh.getTriangles()[t].vertices;
+    add(shapeOf(mesh, t), {unknowns[i], unknowns[j], unknowns[k]}, 1);
+  }
+  for (const auto& [rim, middle] : plates) {
+    const auto at = [&](int v) { return mesh.getVertices()[v].asPoint(); };
+    Vector sum;
+    for (const int v : rim) sum += at(v) - at(rim[0]);
+    const Point center = at(rim[0]) + sum / double(rim.size());
+    int before = rim.back();
+    for (const int v : rim) {
+      add(shapeOf(at(before), at(v), center), {unknowns[before], unknowns[v], middle},
+          Plate::kStiffness);
+      before = v;
     }
   }
   for (int i = 0; i < numUnknowns; ++i) a.addToElement(i, i, diagonal[i]);
@@ -197,6 +233,62 @@ kr::vector<Complex> findPushes(const MeshBoundaries& loops, const kr::vector<Com
   return pushes;
 }
 
+// Turns the sides of a polygon as little as possible, by least squares, so that it closes. Those
+// that all lie in a line stay, as they can't help each other.
+void closePolygon(const Array<double>& lengths, Array<double>& directions) {
+  constexpr int kSteps = 10;
+  constexpr double kMostTurn = 0.5, kInLine = 1e-12;
+  for (int step = 0; step < kSteps; ++step) {
+    double length = 0;
+    Complex gap, squares;
+    for (int i = 0; i < lengths.size(); ++i) {
+      const Complex along = std::polar(1.0, directions[i]);
+      length += lengths[i];
+      gap += lengths[i] * along;
+      squares -= lengths[i] * along * along;
+    }
+    const double determinant = length * length - std::norm(squares);
+    if (!(determinant > kInLine * length * length)) return;
+    Complex way = 2.0 * (squares * std::conj(gap) - length * gap) / determinant;
+    way /= std::max(1.0, std::abs(way) / kMostTurn);
+    for (double& d : directions) d += (std::conj(way) * kLeft * std::polar(1.0, d)).real();
+  }
+}
+
+// What the angles around a hole have too much beside a flat plate that fits in. Its sides are as
+// long as the rim's and turn like these. What they turn too little to go around once is added where
+// the rim bends in space more than within the surface, as at the corners of a box.
+Array<double> findExcess(const CompactMesh& mesh, std::span<const int> rim,
+                         const Array<double>& angles) {
+  const int n = int(rim.size());
+  const auto at = [&](int i) { return mesh.getVertices()[rim[i]].asPoint(); };
+  Array<double> lengths(n), directions(n), excess(n);
+  double missing = 2 * pi, bends = 0;
+  Vector before = at(0) - at(n - 1);
+  for (int i = 0; i < n; ++i) {
+    const Vector side = at((i + 1) % n) - at(i);
+    const double turn = pi - angles[rim[i]],
+                 bend = std::atan2(cross(before, side).length(), before * side);
+    lengths[i] = side.length();
+    excess[i] = std::max(bend - std::abs(turn), 1e-9);  // evenly, where it bends nowhere
+    bends += excess[i];
+    missing += turn;
+    before = side;
+  }
+  double direction = 0;
+  for (int i = 0; i < n; ++i) {
+    direction += pi - angles[rim[i]] - missing * excess[i] / bends;
+    directions[i] = direction;
+  }
+  closePolygon(lengths, directions);
+  double last = directions[n - 1] + 2 * pi;
+  for (int i = 0; i < n; ++i) {
+    excess[i] = directions[i] - last - (pi - angles[rim[i]]);
+    last = directions[i];
+  }
+  return excess;
+}
+
 }  // namespace
 
 SurfaceOutline findOutline(const CompactMesh& mesh, const MeshBoundaries& loops) {
@@ -227,19 +319,29 @@ std::optional<SurfaceScales> findScales(const CompactMesh& mesh, const MeshBound
   const int outer = rims.ofVertex[outline.low];
   Array<int> unknowns(mesh.getNumVertices()), unknownOfRim(loops.size());
   std::fill(unknownOfRim.begin(), unknownOfRim.end(), -1);
-  NVector b(mesh.getNumVertices());
+  NVector b(mesh.getNumVertices() + loops.size());
   int numUnknowns = 0;
   for (int v = 0; v < unknowns.size(); ++v) {
     const int rim = rims.ofVertex[v];
-    unknowns[v] = rim < 0 ? -1 : unknownOfRim[rim];
+    const bool isShared = rim >= 0 && rims.touches[rim];
+    unknowns[v] = isShared ? unknownOfRim[rim] : -1;
     if (unknowns[v] >= 0 || rim == outer || rims.angles[v] == 0) continue;
-    // What the angles here have too much. A hole counts as a single vertex.
-    b[numUnknowns] = (rim < 0 ? rims.angles[v] : -rims.turns[rim]) - 2 * pi;
+    // What the angles here have too much. Holes that touch count as a single vertex.
+    b[numUnknowns] = (isShared ? -rims.turns[rim] : rims.angles[v]) - 2 * pi;
     unknowns[v] = numUnknowns++;
-    if (rim >= 0) unknownOfRim[rim] = unknowns[v];
+    if (isShared) unknownOfRim[rim] = unknowns[v];
+  }
+  std::vector<Plate> plates;
+  for (int i = 0; i < loops.size(); ++i) {
+    const std::span loop(loops.getStart(i), loops.getLength(i));
+    const int rim = rims.ofVertex[loop[0]];
+    if (rim == outer || rims.touches[rim]) continue;
+    plates.push_back({loop, numUnknowns++});
+    const Array<double> excess = findExcess(mesh, loop, rims.angles);
+    for (int k = 0; k < excess.size(); ++k) b[unknowns[loop[k]]] = excess[k];
   }
   SparseFactor factor;
-  if (!factor.factorize(findLaplacian(mesh, unknowns, numUnknowns))) return std::nullopt;
+  if (!factor.factorize(findLaplacian(mesh, unknowns, numUnknowns, plates))) return std::nullopt;
   factor.solve(b);
   SurfaceScales scales{Array<double>(unknowns.size())};
   for (int v = 0; v < unknowns.size(); ++v) {

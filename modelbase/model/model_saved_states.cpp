@@ -16,15 +16,14 @@ FileVersion versionOf(const tpf_original_file& file) {
   return file.owner.file.getVersion(file.name);
 }
 
-// Meshes that are made of an entity's shape are no edits, but a host's own ones are.
+}  // namespace
+
 bool isEdit(const value_modification& change) {
   const auto* const membership = dynamic_cast<const membership_modification*>(change.getRoot());
   const auto* const detail =
       membership ? dynamic_cast<const mesh_detail*>(membership->getItem()) : nullptr;
   return detail ? !detail->endsWithFit() : !isMadeOfShapes(change);
 }
-
-}  // namespace
 
 void model_saved_states::note(const IString& file, const state& left) {
   m_states[file] = left;

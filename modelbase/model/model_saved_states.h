@@ -15,6 +15,9 @@ class entity;
 class value_modification;
 struct tpf_original_file;
 
+// Meshes that are made of an entity's shape are no edits, but a host's own ones are.
+bool isEdit(const value_modification& change);
+
 // Which files hold a state of the model, as reading and saving left them. So it is known whether
 // others have changed one of them since, and whether the model was edited.
 class model_saved_states : public model_aspect {

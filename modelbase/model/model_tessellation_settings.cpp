@@ -4,6 +4,7 @@
 #include "modelbase/entity/shared_string.h"
 #include "modelbase/lod/tessellation_settings.h"
 #include "modelbase/model/model.h"
+#include "modelbase/model/persistent_entity.h"
 
 namespace krModelDefn {
 
@@ -25,7 +26,10 @@ tessellation_settings* model_tessellation_settings::getTessellationSettings(
 tessellation_settings* model_tessellation_settings::createTessellationSettings(const label* name) {
   const int numBefore = m_settings.size();
   tessellation_settings* const settings = createForAssembly(name);
-  if (m_settings.size() > numBefore) m_owner->savedStates.noteEdit();
+  if (m_settings.size() == numBefore) return settings;
+  m_owner->savedStates.noteEdit();
+  if (persistent_entity* const handle = m_owner->persistent.getPersistent(m_owner))
+    handle->noteEdit();
   return settings;
 }
 
@@ -34,6 +38,11 @@ tessellation_settings* model_tessellation_settings::createForAssembly(const labe
   if (tessellation_settings* const known = getTessellationSettings(name)) return known;
   m_settings.append(new tessellation_settings(held));
   return m_settings.back().get();
+}
+
+void model_tessellation_settings::deleteLast() {
+  m_owner->lod.deleteLevel(m_settings.back().get(), true);
+  m_settings.eraseBack();
 }
 
 void model_tessellation_settings::newTessellationSettings(tpf_read_interface&,

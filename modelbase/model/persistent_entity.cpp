@@ -95,19 +95,19 @@ entity_bitmap_texture* persistent_entity::createEntityTexture() {
   return m_model ? m_model->texture.createEntityTexture(this) : nullptr;
 }
 
-void persistent_entity::noteChange() {
+void persistent_entity::noteEdit() {
   if (m_modified) return;
   m_version = static_cast<int>(m_version + 1u);  // a file may have given any number
   m_modified = true;
 }
 
 void persistent_entity::resendValue(value_modification& change) {
-  noteChange();
+  if (!m_modified && isEdit(change)) noteEdit();
   valueSignal.send(change);
 }
 
 void persistent_entity::resendAppearance(appearance_modification& change) {
-  noteChange();
+  noteEdit();
   appearanceSignal.send(change);
 }
 
@@ -170,9 +170,10 @@ void persistent_entity::writeDefinitionToTPF(tpf_write_interface& writer) const 
   const bool isListed = m_model && m_position >= 0;
   if (isListed) m_model->persistent.forgetTPFReferences(self);
   m_persistentReference = context.writeReference(this, true);
-  // An entity that the file lacks, as that of a definition, has a number all the same. It gets one
-  // again when the file was read, or each first saving of a new part would seem to be an edit.
-  const bool isMissing = !m_entity && m_isEntityMissing;
+  // An entity that comes later in the file, or never, as that of a definition, has a number all the
+  // same, which no reader can resolve. So it gets one of the handle's own, and again when the file
+  // was read, or each first saving of a new part would seem to be an edit.
+  const bool isMissing = m_entity ? !context.isReferenceDefined(m_entity) : m_isEntityMissing;
   const int number = isMissing ? context.writeReference(static_cast<const void*>(&m_entity), false)
                                : writer.writeReference(m_entity);
   context.writeInt(number);

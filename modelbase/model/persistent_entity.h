@@ -35,7 +35,8 @@ class persistent_entity : public kr::ReferenceCount {
   // The numbers of handle and entity in the file written or read last; 0 for none.
   int getPersistentReference() const { return m_persistentReference; }
   int getEntityReference() const { return m_entityReference; }
-  int getVersion() const { return m_version; }  // rises with the first change after each saving
+  int getVersion() const { return m_version; }  // rises with the first edit after each saving
+  void noteEdit();                              // one of which the entity sends no change
 
   bool validUUID() const { return m_uuid.valid(); }
   const krOS::Uuid& getUUID() const;                     // made when first asked for
@@ -73,7 +74,6 @@ class persistent_entity : public kr::ReferenceCount {
   struct Slots;
 
   void registerUUID() const;
-  void noteChange();
   void resendValue(value_modification& change);
   void resendAppearance(appearance_modification& change);
   void entityDestroyed(entity*);

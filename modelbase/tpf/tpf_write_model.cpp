@@ -9,6 +9,7 @@
 #include "io/BufferedStream.h"
 #include "io/PackageFile.h"
 #include "krOS/pictureFile.h"
+#include "modelbase/lod/mesh_detail.h"
 #include "modelbase/model/model.h"
 #include "modelbase/model/references.h"
 #include "modelbase/product/external_shape.h"
@@ -45,6 +46,16 @@ IString nameForMessages(const model& source) {
 bool isUnpackedPackage(const IString& folder) {
   return krOS::doesFileExist(Filename(folder, kPackageMarkEntry)) &&
          krOS::doesFileExist(Filename(folder, kPackageMasterEntry));
+}
+
+// Whether a file with that content would result if the model was saved there.
+bool wouldBecome(model& source, const IString& path, std::size_t content) {
+  const kr::Reference<tpf> file = new tpf(path, tpfWriteMode);
+  file->holdBack();
+  const bool isSame = file->open() && source.writeFile(file.get()) && file->close() &&
+                      contentHash(file->getPath()) == content;
+  file->discard();
+  return isSame;
 }
 
 }  // namespace
@@ -296,8 +307,13 @@ bool tpf_write_model::savePart(model& part, const tpf_original_file& file, Saved
   saved.file = place(file, number);
   model_saved_states::state replaced;
   if (hasFile && isSameFile(saved.file.path, file.name)) {
-    if (isChanged) return leaveChangedPart(part, file, saved);
     replaced = part.savedStates.find(file);
+    if (isChanged) {
+      const krOS::FileVersion version = m_operations.getStatus(file.name).getVersion();
+      if (!part.savedStates.isEdited(file) || !hasOnlyNewLevels(file.name, replaced.content))
+        return leaveChangedPart(part, file, saved);
+      replaced = {version};
+    }
     m_replacedParts[saved.file.path] = replaced.version;
   }
   if (!writeModel(saved.file, *kr::Reference(new tpf(saved.file.path, tpfWriteMode)), part))
@@ -396,13 +412,21 @@ bool tpf_write_model::holdsSameAs(const model& part, const SavedModel& saved) co
   const std::vector<bounding_box*> ours = boxesOf(part), theirs = boxesOf(*old);
   if (ours.size() != theirs.size()) return false;
   for (std::size_t i = 0; i < ours.size(); ++i) *theirs[i] = *ours[i];
+  return wouldBecome(*old, saved.file.path, saved.state.content);
+}
 
-  const kr::Reference<tpf> file = new tpf(saved.file.path, tpfWriteMode);
-  file->holdBack();
-  const bool isSame = file->open() && old->writeFile(file.get()) && file->close() &&
-                      contentHash(file->getPath()) == saved.state.content;
-  file->discard();
-  return isSame;
+// Whether the part's file, which had that content, was only saved with new levels of detail, as are
+// made for whoever looks at the part: without the last of them it would be the old one again. A
+// host's own meshes are none of these, as they raise the model's version.
+bool tpf_write_model::hasOnlyNewLevels(const IString& path, std::size_t content) const {
+  const kr::Reference<model> theirs = kr::Reference(new tpf_read_model(path))->readModel();
+  if (!theirs || content == 0) return false;
+  for (mesh_detail* const detail : theirs->lod.getAllDetails()) detail->setEndsWithFit();
+  while (theirs->tessellationSettings.getNumSettings() > 0) {
+    theirs->tessellationSettings.deleteLast();
+    if (wouldBecome(*theirs, path, content)) return true;
+  }
+  return false;
 }
 
 // Where the names in a written model start. What goes into a pipe may end anywhere.

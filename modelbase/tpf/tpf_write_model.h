@@ -39,8 +39,9 @@ class tpf_write_model {
   // references.h tells how it names them.
   //
   // An external model on the disk is written over only if others haven't changed it. What they have
-  // changed stays, and a message names it. If it was edited here, too, nothing is saved. One of
-  // which only boxes are new stays as well, or others would be in the way of whoever edits it.
+  // changed stays, and a message names it. If it was edited here, too, nothing is saved, unless
+  // they have only added levels of detail, which then have to be made again. One of which only
+  // boxes are new stays as well, or others would be in the way of whoever edits it.
   using location = tpf_location;
 
   tpf_write_model(model* source, const IString& filename);
@@ -95,6 +96,7 @@ class tpf_write_model {
   model_saved_states::state stateWritten(const model& source) const;
   bool isAlreadyThere(SavedModel& saved, const model_saved_states::state& replaced, int number);
   bool holdsSameAs(const model& part, const SavedModel& saved) const;
+  bool hasOnlyNewLevels(const IString& path, std::size_t content) const;
   bool isBeingSaved(const model* m) const;
   IString folderOf(const tpf_logical_file& target, const model& source) const;
   IString nameOfSaved(const IString& oldName, const tpf_original_file& original,

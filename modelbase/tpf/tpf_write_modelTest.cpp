@@ -15,6 +15,7 @@
 #include "modelbase/model/SampleModel.h"
 #include "modelbase/model/TestOutput.h"
 #include "modelbase/scene/TestScene.h"
+#include "modelbase/stitch/TestFits.h"
 
 static int sNumDiskWaits = 0;
 
@@ -351,6 +352,54 @@ TEST(tpf_write_model, OnlyEditsOfOnePartCanBeInEachOthersWay) {
   const kr::Reference<model> read = open();
   EXPECT_TRUE(partsOf(*read)[0]->getModel()->style.getSurfaceMaterial(u"green"));
   EXPECT_TRUE(partsOf(*read)[1]->getModel()->style.getSurfaceMaterial(u"red"));
+}
+
+TEST(tpf_write_model, WhoLooksAtAPartIsNotInTheWayOfWhoEditsIt) {
+  const TestFolder folder;
+  const kr::Reference<model> square = new model;
+  FixedTree::giveTo(*square, [](FixedTree& tree) { return squareAt(tree, 0); });
+  ASSERT_TRUE(save(*square, folder.path(u"part.tpf")));
+  TestScene made;
+  made.setRoot(made->newExternalModel(made.thing(),
+                                      new external_shape(made.owner.get(), new label("part.tpf"))));
+  ASSERT_TRUE(save(*made.owner, folder.path(u"top.tpf")));
+  const auto open = [&] {
+    const kr::Reference<model> top = readModel(folder.path(u"top.tpf"));
+    EXPECT_TRUE(top->sceneGraph.getExternalShapes()[0]->loadExternalModel());
+    return top;
+  };
+  const auto partOf = [](model& top) { return top.sceneGraph.getExternalShapes()[0]->getModel(); };
+  const auto saveAll = [&](model& top) {
+    tpf_write_model writer(&top, folder.path(u"top.tpf"));
+    writer.setSaveExternalModels(true);
+    return writer.perform();
+  };
+  const kr::Reference<model> viewed = open(), edited = open();
+
+  for (const char* const level : {"coarse", "fine"})
+    ASSERT_TRUE(viewed->lod.createLevel(levelNamed(*viewed, level)));
+  partOf(*edited)->style.createSurfaceMaterial(new label("red"));
+  ASSERT_TRUE(saveAll(*viewed));
+  EXPECT_EQ(partOf(*open())->lod.getAllDetails().size(), 2);
+  EXPECT_TRUE(saveAll(*edited));
+  EXPECT_TRUE(partOf(*open())->style.getSurfaceMaterial(u"red"));
+
+  // A host's own settings and meshes can't be made again.
+  const std::function<void(model&)> edits[] = {
+      [](model& part) { levelNamed(part, "own"); },
+      [](model& part) {
+        scene_node* const node = part.sceneGraph.getGraph()->getRootNode();
+        node->getEntity()->getEntityLOD()->getMeshLevels()->removeDetail(0);
+        addSquare(node, "coarse", 1);
+      }};
+  for (const auto& edit : edits) {
+    const kr::Reference<model> ours = open(), theirs = open();
+    ASSERT_TRUE(theirs->lod.createLevel(levelNamed(*theirs, "coarse")));
+    edit(*partOf(*theirs));
+    partOf(*ours)->style.createSurfaceMaterial(new label("green"));
+    ASSERT_TRUE(saveAll(*theirs));
+    EXPECT_FALSE(saveAll(*ours));
+  }
 }
 
 TEST(tpf_write_model, APartThatIsUsedWhereItLiesAndSavedByAColleagueMeanwhileIsOutOfDate) {

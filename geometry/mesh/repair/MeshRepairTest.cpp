@@ -191,14 +191,25 @@ TEST(MeshRepair, TurnedBodiesThatTouchAreRepaired) {
   }
 }
 
-// Rounding makes the second one stand out a little or not.
-TEST(MeshRepair, TurnedSocketsThatEndFlushStayOpen) {
-  for (double angle = 0; angle < 1.5; angle += 0.1) {
-    CompactMesh mesh =
-        makeBoxes({{{40, 30, 20}, {0, 0, 0}, angle}, {{8, 8, 8}, {32, 11, 12}, angle, true}});
-    EXPECT_TRUE(uniteBodies(mesh)) << angle;
-    EXPECT_EQ(countHoles(mesh), 0) << angle;
-    EXPECT_NEAR(volumeOf(mesh), 24000 - 512, 0.01) << angle;
+// A socket that ends flush stands out a little by rounding or not.
+TEST(MeshRepair, TurnedSocketsStayOpen) {
+  for (const float out : {0, 2}) {
+    for (double angle = 0; angle < 1.5; angle += 0.1) {
+      CompactMesh mesh = makeBoxes(
+          {{{40, 30, 20}, {0, 0, 0}, angle}, {{8 + out, 8, 8}, {32, 11, 12}, angle, true}});
+      EXPECT_TRUE(uniteBodies(mesh)) << angle;
+      EXPECT_EQ(countHoles(mesh), 0) << angle;
+      EXPECT_NEAR(volumeOf(mesh), 24000 - 512, 0.01) << angle;
+    }
+  }
+}
+
+TEST(MeshRepair, TellsWhereATurnedBodyMayBeASocketOrNot) {
+  for (const float x : {1.1f, 0.9f}) {
+    CompactMesh mesh = makeBoxes({{{3, 3, 3}, {0, 0, 0}}, {{4, 1, 1}, {x, 1, 1}, 0, true}});
+    EXPECT_FALSE(uniteBodies(mesh)) << x;
+    EXPECT_EQ(countHoles(mesh), 0) << x;
+    EXPECT_NEAR(volumeOf(mesh), x > 1 ? 27 + 1 + x : 27 - 3 + x, 1e-4) << x;
   }
 }
 

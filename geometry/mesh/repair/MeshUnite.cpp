@@ -9,6 +9,7 @@
 #include <climits>
 #include <cmath>
 #include <functional>
+#include <map>
 #include <numbers>
 #include <numeric>
 #include <optional>
@@ -20,6 +21,7 @@
 #include "geometry/mesh/connectivity/MeshComponents.h"
 #include "geometry/mesh/connectivity/MeshPlaces.h"
 #include "geometry/mesh/elements/EdgeOrder.h"
+#include "geometry/mesh/elements/JoinedSets.h"
 #include "geometry/mesh/elements/MeshCache.h"
 #include "geometry/mesh/elements/TriangleEdges.h"
 #include "geometry/mesh/repair/GrowPieces.h"
@@ -41,6 +43,7 @@ struct Piece {
   std::vector<int> triangles;
   Range3d box;
   double area = 0, volume = 0;
+  double volumeOutside = 0;  // of other bodies, if it is inside out
   bool isBody = true;
   bool isCut = false;
   bool stays = false;  // as it is, whatever it crosses
@@ -63,6 +66,7 @@ class Union {
   bool leaveCrowdedLeaves(int firstCorner);
   bool leaveCrowded(const std::vector<int>& numbers, double most);
   bool turnInsideOut();
+  bool isToTurn(const Piece& piece);
   bool liesIn(const Piece& piece, std::span<const Piece> bodies) const;
   Point placeWithin(const Piece& piece, int vertex) const;
 
@@ -71,6 +75,7 @@ class Union {
   std::vector<int> choose();
   bool measureDepths(int first, std::vector<int>& cluster);
   void chooseIn(const std::vector<int>& cluster);
+  double measureInsideOut(const std::vector<int>& cluster, int depth, const Point& origin);
   int depthBefore(const std::vector<int>& cluster, int part) const;
 
   const Piece& pieceOf(int triangle) const { return m_pieces[m_pieceOf[triangle]]; }
@@ -90,6 +95,7 @@ class Union {
   std::vector<TrianglePart> m_parts;  // of all pieces that are cut
   std::vector<int> m_nextSide;        // at the same edge; sides have the numbers 3 part + corner
   std::vector<int> m_depths;          // how many bodies lie before each part
+  JoinedSets m_regions;               // of parts around what is inside out
   std::vector<bool> m_isKept;
   bool m_isSound = true;
 };
@@ -190,7 +196,7 @@ bool Union::turnInsideOut() {
   std::vector<bool> isTurned(m_pieces.size());
   for (std::size_t i = 0; i < m_pieces.size(); ++i) {
     const Piece& piece = m_pieces[i];
-    if (!piece.isCut || !piece.isBody || piece.volume > 0 || liesIn(piece, m_pieces)) continue;
+    if (!isToTurn(piece)) continue;
     for (std::size_t k = 0; k < m_pieces.size(); ++k) {
       if (i == k || (m_pieces[k].isBody && liesIn(m_pieces[k], {&piece, 1}))) isTurned[k] = true;
     }
@@ -201,6 +207,17 @@ bool Union::turnInsideOut() {
   }
   if (turned.size() > 0) meshTurnOver(m_mesh, *SimpleMeshCache().getAdjTris(m_mesh), turned);
   return turned.size() > 0;
+}
+
+// Cavities aren't, nor are sockets and holes that are drawn so and stand out of their part, in
+// which they lie for the most part. About half of it may be either.
+bool Union::isToTurn(const Piece& piece) {
+  constexpr double kUnclear = 0.2;  // beside a half
+  if (!piece.isCut || !piece.isBody || piece.volume > 0) return false;
+  const double shareOutside = piece.volumeOutside / -piece.volume;
+  if (shareOutside < 0.5 - kUnclear || liesIn(piece, m_pieces)) return false;
+  if (shareOutside < 0.5 + kUnclear) m_isSound = false;
+  return shareOutside > 0.5;
 }
 
 // Whether its outermost corners do, whichever way the bodies are wound.
@@ -287,6 +304,8 @@ std::vector<int> Union::choose() {
   linkParts();
   m_depths.assign(m_parts.size(), INT_MIN);
   m_isKept.assign(m_parts.size(), true);
+  m_regions = {};
+  for (Piece& piece : m_pieces) piece.volumeOutside = 0;
   std::vector<int> cluster, failed;
   for (int part = 0; part < int(m_parts.size()); ++part) {
     if (m_depths[part] != INT_MIN || !pieceOf(m_parts[part].triangle).isBody) continue;
@@ -331,13 +350,45 @@ void Union::chooseIn(const std::vector<int>& cluster) {
       cluster, {}, [&](int part) { return areaOf(m_parts[part]).length2(); });
   const int outside = m_depths[largest] - depthBefore(cluster, largest);
   const Point origin = placeOf(m_parts[largest].corners[0]);
-  double kept = 0, lost = 0;
+  double kept = 0;
   for (const int part : cluster) {
     m_isKept[part] = m_depths[part] == outside;
     if (m_isKept[part]) kept += volumeOf(m_parts[part], origin);
-    if (m_depths[part] == outside - 1) lost += volumeOf(m_parts[part], origin);
   }
-  if (std::abs(lost) > kMostLost * std::abs(kept)) m_isSound = false;
+  if (measureInsideOut(cluster, outside - 1, origin) > kMostLost * std::abs(kept))
+    m_isSound = false;
+}
+
+// The parts with this depth enclose what is inside out. Adds each region of that to the bodies that
+// are so, and returns six times the volume of those that belong to none.
+double Union::measureInsideOut(const std::vector<int>& cluster, int depth, const Point& origin) {
+  struct Region {
+    double volume = 0;     // six times
+    std::set<int> bodies;  // that are inside out
+  };
+  for (const int part : cluster) {
+    if (m_depths[part] != depth) continue;
+    for (int side = 3 * part; side < 3 * part + 3; ++side) {
+      for (int other = m_nextSide[side]; other != side; other = m_nextSide[other]) {
+        if (m_depths[other / 3] == depth) m_regions.join(part, other / 3);
+      }
+    }
+  }
+  std::map<int, Region> regions;
+  for (const int part : cluster) {
+    if (m_depths[part] != depth) continue;
+    Region& region = regions[m_regions.find(part)];
+    region.volume += volumeOf(m_parts[part], origin);
+    const int piece = m_pieceOf[m_parts[part].triangle];
+    if (m_pieces[piece].volume < 0) region.bodies.insert(piece);
+  }
+  double rest = 0;
+  for (const auto& [first, region] : regions) {
+    for (const int piece : region.bodies)
+      m_pieces[piece].volumeOutside += std::abs(region.volume) / 6;
+    if (region.bodies.empty()) rest += std::abs(region.volume);
+  }
+  return rest;
 }
 
 // Bodies around the cluster count only if it has a cavity: what lies in others stays.
@@ -374,12 +425,12 @@ double Union::volumeOf(const TrianglePart& part, const Point& origin) const {
 bool Union::unite() {
   findLines();
   if (leaveCrowdedSheets()) m_isSound = false, findLines();
-  if (turnInsideOut()) return Union(m_mesh).unite();
   while (!m_lines->lines().empty()) {
     const int firstCorner = m_lines->numPoints();
     m_lines->findCorners();
     std::vector<int> failed = split();
     if (failed.empty()) failed = choose();
+    if (failed.empty() && turnInsideOut()) return Union(m_mesh).unite() && m_isSound;
     if (failed.empty() && !leaveCrowdedLeaves(firstCorner)) {
       replaceByParts(m_mesh, m_surface, *m_lines, m_parts, m_nextSide, m_isKept);
       break;

@@ -5,7 +5,6 @@
 #include "geometry/topo/MeshHoleFill.h"
 
 #include <algorithm>
-#include <map>
 #include <numbers>
 #include <numeric>
 #include <set>
@@ -15,13 +14,14 @@
 #include "geometry/mesh/connectivity/MeshAdjacency.h"
 #include "geometry/mesh/connectivity/MeshBoundary.h"
 #include "geometry/mesh/connectivity/MeshCharacteristics.h"
+#include "geometry/mesh/connectivity/MeshManifold.h"
 #include "geometry/mesh/connectivity/MeshPlaces.h"
 #include "geometry/mesh/editing/MeshSplit.h"
-#include "geometry/mesh/elements/JoinedSets.h"
 #include "geometry/mesh/elements/MeshChannels.h"
 #include "geometry/mesh/queries/MeshSelect.h"
 #include "geometry/solve/SparseFactor.h"
 #include "geometry/topo/FaceTriangles.h"
+#include "geometry/topo/HoleCorners.h"
 #include "geometry/topo/HolePictures.h"
 #include "geometry/topo/HoleRings.h"
 #include "geometry/topo/MeshEdgeSwapper.h"
@@ -526,53 +526,22 @@ struct Surface {
   MeshBoundaries boundaries;
 };
 
-// Where holes touch in a corner, each part of the surface there may have a vertex of its own, so
-// that the holes are one loop. Such vertices become one here, unless they have neighbours at one
-// place, as along a slit: then edges would become one, too. Returns how many vertices are too many.
-int joinCorners(const CompactMesh& mesh, const MeshAdjVertices& neighbours,
-                const MeshBoundaries& boundaries, const kr::list<int>& loops, Remap& joined) {
-  const MeshPlaces places(mesh);
-  if (!places.areShared()) return 0;
-  const VertexChannels channels(mesh);
-  JoinedSets corners;
-  const auto haveCommonNeighbour = [&](int v, int w) {
-    const auto begin = [&](int u) { return neighbours.vertexIndices(u); };
-    const auto end = [&](int u) { return begin(u) + neighbours.numVertices(u); };
-    return std::any_of(begin(v), end(v), [&](int a) {
-      return std::any_of(begin(w), end(w), [&](int b) { return places(a) == places(b); });
-    });
-  };
-  for (const int loop : loops) {
-    if (loop < 0 || loop >= boundaries.size()) continue;
-    std::map<int, std::vector<int>> passed;  // the vertices that become one at each place
-    std::for_each(boundaries.getStart(loop), boundaries.getEnd(loop), [&](int v) {
-      std::vector<int>& others = passed[places(v)];
-      const bool isApart = std::ranges::any_of(others, [&](int other) {
-        return !channels.agree(v, other) || haveCommonNeighbour(v, other);
-      });
-      if (isApart) return;
-      others.push_back(v);
-      corners.join(others[0], v);
-    });
-  }
-  int numJoined = 0;
-  joined.resize(mesh.getNumVertices(), mesh.getNumVertices());
-  for (int v = 0; v < mesh.getNumVertices(); ++v) {
-    const int first = corners.find(v);
-    joined.set(v, first == v ? v - numJoined : joined(first));
-    numJoined += first != v;
-  }
-  joined.setRangeSize(mesh.getNumVertices() - numJoined);
-  return numJoined;
-}
-
 int countLoops(const MeshBoundaries& boundaries, const kr::list<int>& loops) {
   const std::set<int> given(loops.begin(), loops.end());
   return int(std::ranges::count_if(
       given, [&](int loop) { return loop >= 0 && loop < boundaries.size(); }));
 }
 
-// With corners that have become one.
+// Gives each body a vertex of its own where they touch in a corner.
+void partCorners(CompactMesh& mesh) {
+  MeshAdjTris adjacency;
+  meshAdjTris(mesh, adjacency);
+  MeshManifoldResult result;
+  meshManifold(mesh, adjacency, result);
+  if (result.badEdges.isEmpty()) meshMakeManifold(mesh, adjacency, result);
+}
+
+// With corners that have become one, and stay so unless bodies touch there. Counts the given loops.
 int fillJoined(CompactMesh& mesh, const Remap& joined, const MeshBoundaries& boundaries,
                const kr::list<int>& loops, HoleQuality quality, krUtil::Progress& progress) {
   CompactMesh whole = mesh;
@@ -582,11 +551,14 @@ int fillJoined(CompactMesh& mesh, const Remap& joined, const MeshBoundaries& bou
   const Surface surface(whole, places);
   const kr::list<int> holes =
       findHoles([&](int v) { return places(joined(v)); }, boundaries, loops, surface.boundaries);
+  const int numRings =
+      findHoleRings(surface.mesh, surface.adjacency, surface.boundaries, holes).size();
   const int numFilled = meshHoleFill(whole, surface.adjacency, surface.neighbours,
                                      surface.boundaries, holes, quality, progress);
   if (numFilled == 0) return 0;
+  partCorners(whole);
   meshSwap(mesh, whole);
-  return std::max(1, numFilled - holes.size() + countLoops(boundaries, loops));
+  return std::max(1, countLoops(boundaries, loops) - (numRings - numFilled));
 }
 
 }  // namespace
@@ -600,13 +572,13 @@ int meshHoleFill(CompactMesh& mesh, const MeshAdjTris& adjacency, const MeshAdjV
   Remap joined;
   const MeshPlaces places = MeshSeams(mesh).join();
   if (!places.areShared()) {
-    if (joinCorners(mesh, neighbours, boundaries, loops, joined) > 0)
+    if (findHoleCorners(mesh, neighbours, boundaries, loops, joined) > 0)
       return fillJoined(mesh, joined, boundaries, loops, quality, progress);
     return fillLoops(mesh, adjacency, neighbours, boundaries, loops, quality, progress, movement);
   }
   Surface surface(mesh, places);
   const kr::list<int> holes = findHoles(places, boundaries, loops, surface.boundaries);
-  if (joinCorners(surface.mesh, surface.neighbours, surface.boundaries, holes, joined) > 0)
+  if (findHoleCorners(surface.mesh, surface.neighbours, surface.boundaries, holes, joined) > 0)
     return fillJoined(mesh, joined, surface.boundaries, holes, quality, progress);
   HolePictures pictures(mesh, surface.mesh, surface.adjacency);
   pictures.unfold(surface.boundaries, holes);

@@ -242,7 +242,8 @@ TEST_F(MeshHoleFillTest, LeavesAHoleThatNeedsAnExistingEdge) {
   }
 }
 
-// Of a scan any triangles are missing, so that others hang in the holes by their corners.
+// Of a scan any triangles are missing, so that others hang in the holes by their corners. Once the
+// mesh is made manifold, each has corners of its own.
 TEST_F(MeshHoleFillTest, WhatHangsInAHoleBecomesPartOfIt) {
   constexpr int n = 21;
   std::mt19937 random(1);
@@ -253,6 +254,8 @@ TEST_F(MeshHoleFillTest, WhatHangsInAHoleBecomesPartOfIt) {
     deleteTriangles([&](const krLinear::Vector& at) {
       return std::min(at.x, at.y) > 1 && std::max(at.x, at.y) < n - 2 && random() % 5 == 0;
     });
+    if (round % 2 == 1) meshMakeManifold(m_mesh);
+    compute();
     int outer = 0;
     for (int b = 0; b < m_boundaries.size(); ++b) {
       if (m_boundaries.getLength(b) > m_boundaries.getLength(outer)) outer = b;

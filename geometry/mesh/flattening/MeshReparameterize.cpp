@@ -8,6 +8,7 @@
 #include "geometry/mesh/connectivity/MeshAdjacency.h"
 #include "geometry/mesh/connectivity/MeshBoundary.h"
 #include "geometry/mesh/connectivity/MeshComponents.h"
+#include "geometry/mesh/elements/JoinedSets.h"
 #include "geometry/mesh/elements/MeshChannels.h"
 #include "geometry/mesh/elements/TriangleEdges.h"
 #include "geometry/mesh/flattening/CutSurface.h"
@@ -73,13 +74,14 @@ void joinVertices(CompactMesh& mesh, krUtil::Progress& progress, Remap& remap) {
 }
 
 // Joins the sides of cuts inside the sheet. A channel keeps the outline's vertices apart.
-void joinInside(CompactMesh& mesh, std::span<const int> outline, krUtil::Progress& progress,
-                Remap& remap) {
+void joinInside(Sheet& sheet, std::span<const int> outline, krUtil::Progress& progress) {
   const krString::CString name = "outline";
-  float* const places = mesh.allocAttributes(name, 1)->asFloat();
+  float* const places = sheet.mesh.allocAttributes(name, 1)->asFloat();
   for (std::size_t i = 0; i < outline.size(); ++i) places[outline[i]] = float(i + 1);
-  joinVertices(mesh, progress, remap);
-  mesh.deleteAttributes(name);
+  Remap remap;
+  joinVertices(sheet.mesh, progress, remap);
+  sheet.mesh.deleteAttributes(name);
+  for (int v = 0; v < sheet.remap.getDomainSize(); ++v) sheet.remap.set(v, remap(sheet.remap(v)));
 }
 
 // Winds the triangles alike before.
@@ -105,6 +107,33 @@ std::unique_ptr<Sheet> copyMesh(const CompactMesh& mesh) {
   return sheet;
 }
 
+// Tessellated cones have a vertex at the tip for each triangle, because of its normal, so these
+// hang together by corners at the rim alone. In such sheets, joins vertices at the same place that
+// have a neighbour in common. That leaves the cone's seam open.
+void joinTips(Sheet& sheet, const Remap& places) {
+  meshTriAdjTris(sheet.mesh, sheet.neighbours);
+  if (meshComponents(sheet.mesh, sheet.neighbours, nullptr) < 2) return;
+  MeshAdjTris around;
+  meshAdjTris(sheet.mesh, around);
+  JoinedSets tips;
+  Array<int> neighbours(places.getRangeSize()), ofVertex(places.getRangeSize());
+  std::fill(ofVertex.begin(), ofVertex.end(), -1);
+  for (int v = 0; v < sheet.mesh.getNumVertices(); ++v) {
+    for (const int t : std::span(around.triIndices(v), around.numTris(v))) {
+      for (const int other : sheet.mesh.getTriangles()[t].vertices) {
+        const int place = places(other);
+        if (std::exchange(ofVertex[place], v) != v) neighbours[place] = other;
+        tips.join(neighbours[place], other);
+      }
+    }
+  }
+  for (int& v : std::span(sheet.mesh.getTrianglesRaw(), 3 * sheet.mesh.getNumTriangles())) {
+    v = tips.find(v);
+  }
+  for (int v = 0; v < sheet.remap.getDomainSize(); ++v) sheet.remap.set(v, tips.find(v));
+  findBoundaries(sheet);
+}
+
 // Joins only cuts inside the sheet. False if joining all would do the same, as no sides of the
 // outline touch.
 bool keepOutlineApart(Sheet& sheet, const Remap& joined, krUtil::Progress& progress) {
@@ -115,7 +144,7 @@ bool keepOutlineApart(Sheet& sheet, const Remap& joined, krUtil::Progress& progr
   std::set<int> places;
   if (std::ranges::all_of(loop, [&](int v) { return places.insert(joined(v)).second; }))
     return false;
-  joinInside(sheet.mesh, loop, progress, sheet.remap);
+  joinInside(sheet, loop, progress);
   findBoundaries(sheet);
   return true;
 }
@@ -128,6 +157,7 @@ void prepareMesh(const CompactMesh& mesh, bool keepsCompaction, krUtil::Progress
   joinVertices(joined->mesh, progress, joined->remap);
   bool mustRevert = joined->remap.getRangeSize() == joined->remap.getDomainSize();
   if (!mustRevert) {
+    joinTips(*apart, joined->remap);
     findBoundaries(*joined);
     output().info("prepareMesh: numBoundaries o = %d, c = %d\n", apart->numBoundaries,
                   joined->numBoundaries);

@@ -280,6 +280,28 @@ TEST(MeshReparameterize, UnrollsLowCapsWithASeam) {
   }
 }
 
+// With a vertex at the tip for each triangle, as normals need it, and a seam.
+TEST(MeshReparameterize, UnrollsConesWithAVertexForEachNormal) {
+  constexpr int kAround = 24;
+  CompactMesh cone = test::makeSheet(2);
+  Array<MeshTriangle> triangles;
+  cone.resizeVertexArray(2 * kAround + 1);
+  for (int v = 0; v <= kAround; ++v) {
+    const double angle = 2 * M_PI * (v % kAround) / kAround;
+    cone.getVertices()[v].set(300 * std::cos(angle), 300 * std::sin(angle), 0);
+    if (v == kAround) continue;
+    cone.getVertices()[kAround + 1 + v] = {0, 0, 250};
+    triangles.append({{v, v + 1, kAround + 1 + v}});
+  }
+  cone.copyTriangles(triangles.size(), triangles.data());
+  for (const bool isCompacted : {true, false}) {
+    reparameterizeMesh flattening(cone);
+    flattening.enableMeshCompact(isCompacted);
+    ASSERT_TRUE(flattening.flatten());
+    EXPECT_LT(findStretch(cone), 1e-4) << isCompacted;
+  }
+}
+
 TEST(MeshReparameterize, WindingDoesNotMatter) {
   CompactMesh mesh = test::makeSheet(9);
   for (int t = 0; t < mesh.getNumTriangles(); ++t) {

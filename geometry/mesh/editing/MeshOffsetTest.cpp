@@ -276,6 +276,29 @@ TEST_F(MeshOffsetTest, PotsKeepTheirDistanceFromLidsThatLieOnThem) {
   EXPECT_NEAR(std::abs(volume(*copies)), 22 * 18 * 20 - 12 * 8 * 15 + 26 * 22 * 7, 1);
 }
 
+// Its rim leads inwards and back again. At its corners sides face each other in all directions.
+TEST_F(MeshOffsetTest, WallsBelowRimsWithoutThicknessAreThickened) {
+  m_mesh = makeStack({{20, 20, 0}, {20, 20, 40}, {15, 15, 40}, {20, 20, 40}, {19, 19, 1}});
+  for (MeshTriangle& corners : std::span(m_mesh.getTriangles(), m_mesh.getNumTriangles()))
+    for (int& v : corners.vertices) v = v >= 12 && v < 16 ? v - 8 : v;
+  const std::unique_ptr<CompactMesh> shell(offset(-0.5).calculate(true));
+  EXPECT_GT(std::abs(volume(*shell)), 41 * 41 * 41 - 40 * 40 * 40);
+}
+
+// As layers of clothes have it: a sheet between sides that face each other faces like one of them.
+TEST_F(MeshOffsetTest, SheetsWithinThinWallsLeaveNoGaps) {
+  CompactMesh sheets[] = {test::makeSheet(3), test::makeSheet(3), test::makeSheet(3)};
+  for (int i = 0; i < 3; ++i) {
+    sheets[i].deleteNormals();
+    for (MeshVertex& p : std::span(sheets[i].getVertices(), 9)) p.z = -0.65f * i;
+  }
+  for (MeshTriangle& corners : std::span(sheets[2].getTriangles(), 8))
+    std::swap(corners[0], corners[1]);
+  meshConcatenate(m_mesh, {{{}, &sheets[0]}, {{}, &sheets[1]}, {{}, &sheets[2]}}, nullptr, nullptr);
+  const std::unique_ptr<CompactMesh> shell(offset(1).calculate(true));
+  EXPECT_GT(volume(*shell), 4 * 1.3);
+}
+
 // The copies of its corners lie beyond the ends of its slots, where nothing is too close.
 TEST_F(MeshOffsetTest, SlotsOfHeatSinksBecomeSolid) {
   constexpr int kNumFins = 5;

@@ -5,6 +5,7 @@
 #include <optional>
 
 #include "geometry/mesh/editing/OffsetWay.h"
+#include "geometry/mesh/elements/TriangleEdges.h"
 #include "krLinear/operations.h"
 #include "krUtil/blocks.h"
 
@@ -17,17 +18,6 @@ using krLinear::Vector;
 
 constexpr double kExact = 0.002;  // in distances: planes are reached nearly so
 
-// The shortest way to all planes, or the mean of their normals where there is none. Its direction
-// is the normal of a copy that lies on them: unlike a mean, it faces away from none.
-Vector wayTo(const kr::vector<OffsetPlane>& planes) {
-  if (planes.isEmpty()) return Normal::zAxis;
-  if (const std::optional<Vector> way = findOffsetWay(planes)) return *way;
-  Vector sum;
-  for (const OffsetPlane& plane : planes) sum += plane.normal;
-  const Normal mean(sum);
-  return mean.isValid() ? mean : planes[0].normal;
-}
-
 // For one vertex.
 class PlaceFinder {
  public:
@@ -35,7 +25,8 @@ class PlaceFinder {
       : m_surface(surface),
         m_start(surface.point(vertex)),
         m_around(surface.adjacency().triIndices(vertex)),
-        m_numAround(surface.adjacency().numTris(vertex)) {}
+        m_numAround(surface.adjacency().numTris(vertex)),
+        m_vertex(vertex) {}
 
   OffsetPlace find() {
     if (m_numAround == 0) return {};
@@ -76,7 +67,8 @@ class PlaceFinder {
     return foot.evaluate(mesh.getVertices(), mesh.getTriangles());
   }
 
-  // On the shortest way that keeps the distance from all triangles around the vertex.
+  // On the shortest way that keeps the distance from all triangles around the vertex, or along
+  // their normal where there is no such way.
   OffsetPlace findFirst() const {
     constexpr double kLongest = 30;  // an edge of 4 degrees; also where triangles are turned over
     kr::vector<OffsetPlane> planes;
@@ -84,9 +76,26 @@ class PlaceFinder {
       const Normal& normal = m_surface.normal(m_around[i]);
       if (normal.isValid()) planes.append({normal});
     }
-    const Vector way = wayTo(planes);
-    const Normal normal(way);
-    return {OffsetPlace::kApart, normal, way.length() < kLongest ? way : normal};
+    const Normal normal = planes.isEmpty() ? Normal::zAxis : normalAround(planes[0].normal);
+    const std::optional<Vector> way = findOffsetWay(planes);
+    return {OffsetPlace::kApart, normal, way && way->length() < kLongest ? *way : normal};
+  }
+
+  // The mean of the normals around the vertex, in which those at sharp edges weigh more: so it
+  // doesn't depend on how sides are divided into triangles, and leads outwards from sides that lie
+  // on each other. The other one where they cancel each other out.
+  Normal normalAround(const Normal& other) const {
+    Vector sum;
+    for (int i = 0; i < m_numAround; ++i) {
+      const int t = m_around[i];
+      const MeshTriangle& corners = m_surface.mesh().getTriangles()[t];
+      const int next = corners[nextCorner(cornerOf(corners, m_vertex))];
+      const int beside = m_surface.across(t, m_vertex, next);
+      if (beside < 0) continue;
+      const Normal &a = m_surface.normal(t), &b = m_surface.normal(beside);
+      if (a.isValid() && b.isValid()) sum += (a + b) * angle(a, b);
+    }
+    return sum.length() > krLinear::epsilonTol ? Normal(sum) : other;
   }
 
   // How long the first way may be. Where sides meet at a sharp edge, theirs meet far off. They need
@@ -247,29 +256,40 @@ class PlaceFinder {
     m_planes[i] = {normal, 1 + (m_start - *closest) * normal / m_surface.distance()};
   }
 
-  // Of the surface that consists of the planes on which the way ends.
+  // Of the surface that consists of the planes on which the way ends: the direction of the shortest
+  // way to them, which unlike their mean faces away from none.
   Normal normalAt(const Vector& way) const {
     kr::vector<OffsetPlane> reached;
+    Vector sum;
     for (const OffsetPlane& plane : m_planes) {
-      if (plane.miss(way) > -1e-3) reached.append({plane.normal});
+      if (plane.miss(way) <= -1e-3) continue;
+      reached.append({plane.normal});
+      sum += plane.normal;
     }
-    return Normal(wayTo(reached));
+    return Normal(findOffsetWay(reached).value_or(sum));
   }
 
   // As shares of a copy's way: up to where nothing is closer than the triangles around the vertex,
-  // or what is faces the same way, and just beyond.
+  // or what is faces the same way, and just beyond. Found from the vertex on, as beyond the wall
+  // the next one may face the same way, too.
   struct Middle {
-    double free = 0, taken = 1;
+    double free = 0, taken = 1. / 64;
   };
   Middle middleOfWall(const OffsetPlace& copy) const {
-    constexpr int kSteps = 6, kMost = 16;
+    constexpr int kSteps = 5, kMost = 16;
+    const auto isFree = [&](double share) {
+      const OffsetSurface::Foot foot = m_surface.footOf(at(copy.way * share));
+      const bool isAlike = foot.triangle >= 0 && m_surface.normal(foot.triangle) * copy.normal > 0;
+      return isAlike || foot.gap > 0.999 * share;
+    };
     Middle wall;
+    while (wall.taken < 1 && isFree(wall.taken)) {
+      wall.free = wall.taken;
+      wall.taken *= 2;
+    }
     for (int step = 0; step < (wall.free > 0 ? kSteps : kMost); ++step) {
       const double middle = (wall.free + wall.taken) / 2;
-      const OffsetSurface::Foot foot = m_surface.footOf(at(copy.way * middle));
-      const bool isAlike = foot.triangle >= 0 && m_surface.normal(foot.triangle) * copy.normal > 0;
-      const bool isFree = foot.isInside && (isAlike || foot.gap > 0.999 * middle);
-      (isFree ? wall.free : wall.taken) = middle;
+      (isFree(middle) ? wall.free : wall.taken) = middle;
     }
     return wall;
   }
@@ -285,7 +305,7 @@ class PlaceFinder {
   const OffsetSurface& m_surface;
   const Point m_start;
   const int* const m_around;  // the triangles there
-  const int m_numAround;
+  const int m_numAround, m_vertex;
   kr::vector<int> m_triangles;  // that a copy which moves is to keep the distance from
   kr::vector<OffsetPlane> m_planes;
   int m_numOwn = 0;  // of them those around the vertex, which come first

@@ -199,6 +199,25 @@ TEST(SurfaceIntersection, Creases) {
   nq_delete(&zigzag);
 }
 
+// Both surfaces are folded where the curve passes.
+TEST(SurfaceIntersection, CreasesThatMeet) {
+  const double profile[][2] = {{0, 0}, {1, 1}, {3, 2}, {4, 5}};
+  Surface gutters[2];
+  for (int along : {0, 1}) {
+    nq_spline* fold = nq_bld_bs(3, nullptr, nullptr, 0, 1, 3, 0);
+    int i = 0;
+    for (nq_cnd* node = fold->first; node; node = node->next, ++i)
+      node->crd[1 - along] = profile[i][0], node->crd[2] = profile[i][1];
+    gutters[along] = nq_srf_extr_bs(fold, along ? Y : X, 9, 0, 1);
+    nq_delete(&fold);
+  }
+  nq_Hsegs h{gutters[0], gutters[1], 0, 1e-5, 0, nullptr};
+  ASSERT_EQ(nq_xss_3cvs(&h), 0);
+  EXPECT_EQ(h.n, 1);
+  EXPECT_NEAR(checkedLength(h), std::sqrt(3) + 3 + std::sqrt(11), 1e-6);
+  nq_db_Hsegs_contents(&h);
+}
+
 // Between an arc and a line the rulings are smooth, but the weights make the pace along them jump.
 // The small one has a place hardly beside the jump.
 TEST(SurfaceIntersection, AJumpOfThePaceDoesntPartTheCurve) {
@@ -291,8 +310,8 @@ TEST(SurfaceIntersection, CirclesThatRunSideBySideStayWhole) {
 // Two surfaces over one pattern of (x, y) meet where the difference of their heights is zero: as
 // many curves as a fine grid has lines between its signs.
 TEST(SurfaceIntersection, AsManyCurvesAsAGridHas) {
-  for (int seed = 0; seed < 12; ++seed) {
-    const Layout layout{2 + seed % 3, 1 + seed % 4, 1, seed % 2, 0};
+  for (int seed = 0; seed < 24; ++seed) {
+    const Layout layout{seed < 12 ? 2 + seed % 3 : 1, 1 + seed % 4, 1, seed % 2, 0};
     std::mt19937 random(seed);
     Surface s[2] = {surface(layout, layout, seed), surface(layout, layout, seed)};
     for (Surface& each : s) {

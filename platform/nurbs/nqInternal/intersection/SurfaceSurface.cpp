@@ -574,25 +574,40 @@ void SurfaceSurface::crossEnds(const Tracer::Path& path) {
   cross(path.places.back(), path.cells);
 }
 
-// Goes on behind a crease. A curve of contact also goes on behind a seam, where its start would lie
-// in its own shadow.
+// Goes on behind a crease, or behind creases of both surfaces that meet there. A curve of contact
+// also goes on behind a seam, where its start would lie in its own shadow.
 void SurfaceSurface::cross(const Place& end, const Tracer::Cells& cells) {
+  struct Rim {
+    int s, dir, way;
+    double at;
+  };
+  std::vector<Rim> rims;
   for (int s : {0, 1})
     for (int dir : {0, 1})
       for (int way : {-1, 1}) {
-        const Sheet& sheet = m_sheets[s];
-        Tracer::Cells next = cells;
-        Place x = end;
-        double& at = x.uv[s][dir] = way > 0 ? cells.of[s].hi[dir] : cells.of[s].lo[dir];
+        const double at = way > 0 ? cells.of[s].hi[dir] : cells.of[s].lo[dir];
         const double close = cells.contact ? m_tracer.slack() * std::abs(end.d[s][dir]) : 0;
-        if (std::abs(end.uv[s][dir] - at) > close + 1e-9 * sheet.span(dir)) continue;
-        if (!sheet.nextCell(next.of[s], dir, way)) {
-          if (!cells.contact || !sheet.closed(dir)) continue;
-          at = way > 0 ? sheet.low(dir) : sheet.high(dir);
-          next.of[s] = sheet.cellAt(x.uv[s]);
-        }
-        if (m_tracer.complete(x, next) && !known(x, next)) trace(x, next);
+        if (std::abs(end.uv[s][dir] - at) <= close + 1e-9 * m_sheets[s].span(dir))
+          rims.push_back({s, dir, way, at});
       }
+  const auto stepOver = [&](const Rim& rim, Place& x, Tracer::Cells& next) {
+    const auto [s, dir, way, at] = rim;
+    const Sheet& sheet = m_sheets[s];
+    x.uv[s][dir] = at;
+    if (sheet.nextCell(next.of[s], dir, way)) return true;
+    if (!cells.contact || !sheet.closed(dir)) return false;
+    x.uv[s][dir] = way > 0 ? sheet.low(dir) : sheet.high(dir);
+    next.of[s] = sheet.cellAt(x.uv[s]);
+    return true;
+  };
+  for (int crossed = 1; crossed < 1 << rims.size(); ++crossed) {
+    Place x = end;
+    Tracer::Cells next = cells;
+    bool exists = true;
+    for (size_t i = 0; i < rims.size() && exists; ++i)
+      if (crossed >> i & 1) exists = stepOver(rims[i], x, next);
+    if (exists && m_tracer.complete(x, next) && !known(x, next)) trace(x, next);
+  }
 }
 
 void SurfaceSurface::follow() {
@@ -631,12 +646,17 @@ bool SurfaceSurface::adjoin(const Tracer::Path& first, const Tracer::Path& secon
 }
 
 std::vector<SurfaceSurface::Branch> SurfaceSurface::branches() const {
-  const int n = int(m_paths.size());
+  // Where a curve passes a crease of both surfaces at once, it also touches the cells on the one
+  // side of the one and the other side of the other.
+  std::vector<const Tracer::Path*> paths;
+  for (const Tracer::Path& path : m_paths)
+    if (lengthOf(path.places) > 4 * m_tracer.slack()) paths.push_back(&path);
+  const int n = int(paths.size());
   std::vector<int> next(n, -1), previous(n, -1);
   for (int i = 0; i < n; ++i)
-    for (int j = 0; j < n && !m_paths[i].closed; ++j) {
-      if (m_paths[j].closed || previous[j] >= 0) continue;
-      if (!adjoin(m_paths[i], m_paths[j])) continue;
+    for (int j = 0; j < n && !paths[i]->closed; ++j) {
+      if (paths[j]->closed || previous[j] >= 0) continue;
+      if (!adjoin(*paths[i], *paths[j])) continue;
       next[i] = j;
       previous[j] = i;
       break;
@@ -644,10 +664,10 @@ std::vector<SurfaceSurface::Branch> SurfaceSurface::branches() const {
   std::vector<Branch> all;
   std::vector<bool> used(n);
   const auto chain = [&](int i) {
-    Branch branch{{}, m_paths[i].closed || previous[i] >= 0};
+    Branch branch{{}, paths[i]->closed || previous[i] >= 0};
     for (; i >= 0 && !used[i]; i = next[i]) {
       used[i] = true;
-      branch.pieces.push_back(&m_paths[i]);
+      branch.pieces.push_back(paths[i]);
     }
     all.push_back(std::move(branch));
   };

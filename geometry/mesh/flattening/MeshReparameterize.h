@@ -36,7 +36,11 @@ class reparameterizeMesh {
   //
   // A closed mesh is opened at its seam, where vertices are at the same place. Without one its
   // halves come to lie on each other, although the result is true. To unfold it, open it before by
-  // cutSurface::makeDisk.
+  // cutSurface::makeDisk. A tube becomes a ring, which shrinks towards one end; for a flat pattern,
+  // slit it before from rim to rim by cutSurface::processSingleCurveCut.
+  //
+  // Lengths in the UVs are the true ones divided by the square root of the mesh's area over that of
+  // its UVs, see meshArea; exactly so where nothing is stretched.
   bool flatten(krUtil::Progress& progress);
   bool flatten();
 

@@ -307,6 +307,28 @@ TEST(FaceSplit, AHoleInASmoothSurfaceIsFilledWithoutACrease) {
   }
 }
 
+// Both are cut at the same point of the side that they share.
+TEST(FaceSplit, PentagonsSideBySideKeepTheirCrease) {
+  const struct { double curvature, degrees; } cases[] = {{0.02, 0}, {0, 5}, {0, 40}};
+  for (const auto& c : cases) {
+    const double crease = c.degrees * kPi / 180;
+    Polylines pair{path({{-4, 0}, {4, 0}, {5, 4}, {0, 7}, {-5, 4}, {-4, 0}}),
+                   path({{4, 0}, {5, -4}, {0, -7}, {-5, -4}, {-4, 0}})};
+    for (Polyline& line : pair)
+      for (Vec& p : line) p.z = -std::tan(crease / 2) * std::abs(p.y);
+    const OwnedNetwork network =
+        build(pair, [&](const Vec& p) { return p - Vec(0, 0, c.curvature * p.length2()); });
+    ASSERT_EQ(network->Faces(), 4);
+    if (crease == 0) askForTangency(*network);
+    surface(*network);
+    forEachSide(*network, [&](CNetFace& face, int side) {
+      const CNetNetworkSegment& segment = *face.Edge(side)->Segment(0);
+      const bool isShared = std::abs(at(segment.Spline(), 0.5).y) < 1e-6;
+      EXPECT_NEAR(deviationAlong(segment).angle, isShared ? 2 * std::sin(crease / 2) : 0, 1e-3);
+    });
+  }
+}
+
 // The centre lies close to a knot of the triangle's patch.
 TEST(FaceSplit, NewCurvesRunEvenlyUpToTheirEnds) {
   const Polylines lines = grid(2, 2) + Polylines{path({{0, 0}, {1, 1}, {2, 2}})};

@@ -32,18 +32,61 @@ std::optional<Vec> normalNear(const nq_surface* surface, const Vec& point) {
   return normal == Vec() ? std::nullopt : std::optional(normal);
 }
 
+// The normal of a face's corner at an end of its segment, on the side of `up`.
+std::optional<Vec> cornerNormal(const CNetFaceInfo& face, const CNetSegmentInfo* segment,
+                                const CNetVertexInfo* end, const Vec& up) {
+  CNetVertexInfo corner(end->Position());
+  corner.AddSpline(segment->Spline());
+  for (const CNetSegmentInfo* other : face.SegmentList())
+    if (other->V1() == end || other->V2() == end) corner.AddSpline(other->Spline());
+  const std::optional<Vec> normal = corner.CalculateNormal();
+  return normal && *normal * up < 0 ? -*normal : normal;
+}
+
+// From the neighbour's normal to the face's own, at an end of a segment that they share. Nothing
+// where one of them has no corner.
+std::optional<Vec> creaseAt(const CNetInterface& infos, const CNetSegmentInfo* segment,
+                            const CNetVertexInfo* end, const Vec& up) {
+  std::optional<Vec> own, other;
+  for (const CNetFaceInfo* face : infos.FaceList())
+    for (const CNetSegmentInfo* s : face->SegmentList())
+      if (s->Spline() == segment->Spline())
+        (s == segment ? own : other) = cornerNormal(*face, s, end, up);
+  return own && other ? std::optional(*own - *other) : std::nullopt;
+}
+
+// The normal for a new curve from a vertex within a side, where the neighbour has the normal given:
+// the curve continues the crease between the ends of the side, which is none on a smooth shape. At
+// a sharp edge the faces are independent of each other.
+std::optional<Vec> normalBeside(const Vec& neighbour, const CNetInterface& infos,
+                                const CNetSegmentInfoList& side, double fraction,
+                                const Vec& tangent) {
+  constexpr double kSharp = 0.17365;  // sine of 10 degrees
+  std::optional<Vec> start = creaseAt(infos, side.front(), side.front()->V1(), neighbour);
+  std::optional<Vec> end = creaseAt(infos, side.back(), side.back()->V2(), neighbour);
+  if (!start) start = end;
+  if (!end) end = start;
+  if (!start || std::max(start->length(), end->length()) > kSharp) return {};
+  return unit(across(neighbour + mix(*start, *end, fraction), tangent));
+}
+
 }  // namespace
 
-std::optional<SplitPoint> findSplitPoint(const CNetSegmentInfoList& side, const nq_spline* curve,
+std::optional<SplitPoint> findSplitPoint(const CNetInterface& infos,
+                                         const CNetSegmentInfoList& side, const nq_spline* curve,
                                          double fraction) {
   const auto place = CNetFaceInfo::FindSegmentAtDistance(side, fraction);
   if (!place) return {};
   SplitPoint split{*place, closestParameter(curve, place->point), {}};
-  if (place->segment->Continuity() <= 0) return split;
-  if (const nq_surface* contact = place->segment->ContactSurface())
-    split.normal = normalNear(contact, place->point);
-  else if (place->vertex)
+  const bool isTangent = place->segment->Continuity() > 0;
+  if (const nq_surface* contact = place->segment->ContactSurface()) {
+    if (isTangent) split.normal = normalNear(contact, place->point);
+  } else if (place->vertex) {
     split.normal = place->vertex->CalculateNormal();
+    if (split.normal && !isTangent)
+      split.normal = normalBeside(*split.normal, infos, side, fraction,
+                                  unit(evaluate(curve, split.t).derivative));
+  }
   return split;
 }
 

@@ -17,10 +17,12 @@ struct SplitPoint {
   CNetFaceInfo::SidePoint place;
   double t;  // of the side's curve
   // If the side is to be tangent: of its contact surface, or else of the vertex there, if that has
-  // a tangent plane.
+  // a tangent plane. The vertex also counts, turned by the crease, where the side is an edge of
+  // less than 10 degrees between two faces: a caller may still ask for tangency there.
   std::optional<Vec> normal;
 };
-std::optional<SplitPoint> findSplitPoint(const CNetSegmentInfoList& side, const nq_spline* curve,
+std::optional<SplitPoint> findSplitPoint(const CNetInterface& infos,
+                                         const CNetSegmentInfoList& side, const nq_spline* curve,
                                          double fraction);
 
 // An end of a new curve.

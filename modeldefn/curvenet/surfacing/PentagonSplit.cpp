@@ -144,7 +144,7 @@ void CNetFaceInfo::Quadrify5(CNetInterface* iface) {
   const std::vector<OwnedSpline> sides = sideCurvesOf(*this);
   if (sides.size() != 5) return;
   const Choice choice = chooseSplit(sides);
-  const auto split = findSplitPoint(Edge(choice.side), sides[choice.side], choice.fraction);
+  const auto split = findSplitPoint(*iface, Edge(choice.side), sides[choice.side], choice.fraction);
   if (!split) return;
   CNetVertexInfo* corner = Edge((choice.side + 2) % 5).back()->V2();
   OwnedSpline curve = buildSplitCurve(sides, choice.side, *split, *corner);

@@ -128,7 +128,7 @@ void CNetFaceInfo::Quadrify3(CNetInterface* iface) {
   std::array<SplitPoint, 3> splits;
   for (Role role : {kBase, kLeft, kRight}) {
     curves[role] = copyOnto(sides[sideOf[role]], {}, role == kLeft);
-    const auto split = findSplitPoint(Edge(sideOf[role]), curves[role], kFractions[role]);
+    const auto split = findSplitPoint(*iface, Edge(sideOf[role]), curves[role], kFractions[role]);
     if (!split) return;
     splits[role] = *split;
   }

@@ -403,6 +403,22 @@ TEST(SurfaceIntersection, AShortStretchBesideACreaseIsKept) {
   }
 }
 
+// One of a few tolerances, from which the wall goes on nearly as before it.
+TEST(SurfaceIntersection, ASmallStepInAWallIsKept) {
+  const double profile[][2] = {{-3, -1}, {0, 0}, {-0.001, 0.003}, {3, 0}};
+  const Spline step(nq_bld_bs(3, nullptr, nullptr, 0, 1, 3, 0));
+  int i = 0;
+  for (nq_cnd* node = step->first; node; node = node->next, ++i)
+    nq_V_copy(profile[i], node->crd, 2);
+  const Surface wall(nq_srf_extr_bs(step, Z, 4, 0, 1)),
+      level = rectangle({-9, -9, 1}, {9, -9, 1}, {-9, 9, 1});
+  nq_Hsegs h{+wall, +level, 0, 1e-3, 0, nullptr};
+  ASSERT_EQ(nq_xss_3cvs(&h), 0);
+  EXPECT_EQ(h.n, 1);
+  EXPECT_NEAR(checkedLength(h), nq_len_bs(step, 1e-6, &i), 1e-5);
+  nq_db_Hsegs_contents(&h);
+}
+
 // The part between shares of the domain.
 Surface part(const Surface& whole, std::array<double, 2> u, std::array<double, 2> v) {
   double d[4];

@@ -506,11 +506,25 @@ bool SurfaceSurface::flat(const Tracer::Path& path) const {
          sine * std::min(m_sheets[0].size(), m_sheets[1].size()) < 10 * m_tol;
 }
 
+// True when x lies within the tolerance of where one of its cells ends.
+bool SurfaceSurface::onRim(const Place& x, const Tracer::Cells& cells) const {
+  for (int s : {0, 1}) {
+    Sheet::Frame f;
+    m_sheets[s].frame(x.uv[s], cells.of[s], f);
+    for (int dir : {0, 1}) {
+      const double inside =
+          std::min(x.uv[s][dir] - cells.of[s].lo[dir], cells.of[s].hi[dir] - x.uv[s][dir]);
+      if (inside * nq_v_len(f.S[dir], 3) <= m_tol) return true;
+    }
+  }
+  return false;
+}
+
 bool SurfaceSurface::isNew(const Tracer::Path& path) const {
   if (path.places.empty() || flat(path)) return false;
   // From a pole, and along a seam or a crease, one may come to a curve that was found before.
   const Place x = clearest(path.places);
-  return !known(x, path.cells, true) && !knownAcrossSeam(x, path.cells);
+  return !known(x, path.cells, onRim(x, path.cells)) && !knownAcrossSeam(x, path.cells);
 }
 
 // The parts of a path that are no known curves again. One that goes on from the end of such a curve

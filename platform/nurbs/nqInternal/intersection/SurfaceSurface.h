@@ -87,6 +87,7 @@ class SurfaceSurface {
   void keep(Tracer::Path path);
   std::vector<Tracer::Path> unshadowed(const Tracer::Path& path) const;
   bool keepUnshadowed(const std::vector<Tracer::Path>& paths);
+  bool onRim(const Place& x, const Tracer::Cells& cells) const;
   bool isNew(const Tracer::Path& path) const;
   void trace(const Place& x, Tracer::Cells cells);
   void crossEnds(const Tracer::Path& path);

@@ -80,6 +80,7 @@ class Stitcher {
     deleteFlatTriangles();
     deleteFoldedTriangles(tolerance);
     joinEdges();
+    if (deleteSliversInSlits(tolerance)) joinEdges();
     return m_isStitched;
   }
 
@@ -204,14 +205,42 @@ class Stitcher {
   // Two that share an edge and have come to lie on each other. Wide ones are meant to, such as
   // fins.
   void deleteFoldedTriangles(double tolerance) {
+    deleteFolds([&](TopoMeshEdge e, const Point& tip) {
+      return std::min(distance(tip, e.firstVertex().point()),
+                      distance(tip, e.secondVertex().point())) <= tolerance;
+    });
+  }
+
+  // Those that share an edge since it was joined can keep a slit open on another side, while the
+  // surfaces behind the third one go apart. In a fin they don't.
+  bool deleteSliversInSlits(double tolerance) {
+    return deleteFolds([&](TopoMeshEdge e, const Point& tip) {
+      const Point a = e.firstVertex().point(), b = e.secondVertex().point();
+      const double longest = std::max({distance(a, b), distance(b, tip), distance(tip, a)});
+      const TopoMeshEdge f = e.twin();
+      return cross(b - a, tip - a).length() <= tolerance * longest &&
+             ((areOpen(e.next(), f.prev()) && partBehind(e.prev(), f.next())) ||
+              (areOpen(e.prev(), f.next()) && partBehind(e.next(), f.prev())));
+    });
+  }
+
+  static bool areOpen(TopoMeshEdge e, TopoMeshEdge f) { return !e.twin() && !f.twin(); }
+
+  bool partBehind(TopoMeshEdge e, TopoMeshEdge f) {
+    const auto across = [](TopoMeshEdge side) { return side.twin().prev().firstVertex(); };
+    return e.twin() && f.twin() && groupOf(across(e)) != groupOf(across(f));
+  }
+
+  // Whether there were any. The first argument of isToGo is the common edge.
+  template <class IsToGo>
+  bool deleteFolds(const IsToGo& isToGo) {
+    bool isAny = false;
     for (const TopoMeshVertex v : m_members) {
       kr::vector<TopoMeshEdge> folds;
       for (TopoMeshEdgeVertexIterator it(v); it.valid(); it.next()) {
         const TopoMeshEdge e = it.edge().next();
         const TopoMeshVertex across = e.twin().prev().firstVertex();
-        const double width = std::min(distance(v.point(), e.firstVertex().point()),
-                                      distance(v.point(), e.secondVertex().point()));
-        if (e.twin() && across != v && groupOf(across) == groupOf(v) && width <= tolerance)
+        if (e.twin() && across != v && groupOf(across) == groupOf(v) && isToGo(e, v.point()))
           folds.append(e);
       }
       for (const TopoMeshEdge e : folds) {
@@ -219,8 +248,10 @@ class Stitcher {
         const TopoMeshFace other = e.twin().face();
         deleteTriangle(e.face());
         deleteTriangle(other);
+        isAny = true;
       }
     }
+    return isAny;
   }
 
   // ---- Joining

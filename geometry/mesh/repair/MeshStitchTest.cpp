@@ -41,10 +41,10 @@ void addSheet(CompactMesh& mesh, int n, double x, double y, bool isReversed = fa
 
 class MeshStitchTest : public testing::Test {
  protected:
-  bool stitch(double tolerance = 0.02) {
+  bool stitch(double tolerance = 0.02, double seamTolerance = 0.01) {
     SimpleMeshCache cache;
     return meshStitch(m_mesh, cache.getAdjTris(m_mesh), cache.getBoundaries(m_mesh), tolerance,
-                      0.01);
+                      seamTolerance);
   }
   int numBoundaries() {
     SimpleMeshCache cache;
@@ -312,6 +312,21 @@ TEST_F(MeshStitchTest, ClosesSlitsWhereFourMeetBesideEachOther) {
     EXPECT_TRUE(stitch(0.05));
     EXPECT_NEAR(boundaryLength(), 8, 0.15) << round;
   }
+}
+
+// Of two halves of a bend, each with a sliver in the plane of the weld. These come to lie on each
+// other.
+TEST_F(MeshStitchTest, ClosesWeldsWithSliversAlongThem) {
+  const MeshVertex vertices[] = {
+      {0, 0, 0},         {0.65f, 4.07f, 0}, {1.83f, 9.26f, 0}, {4.15f, 17.1f, 0}, {0.56f, 3.57f, 0},
+      {1.73f, 8.88f, 0}, {20, 0, -30},      {20, 8, -30},      {20, 0, 30},       {20, 8, 30}};
+  const MeshTriangle triangles[] = {{{2, 0, 1}}, {{0, 2, 6}}, {{6, 2, 7}}, {{7, 2, 3}},
+                                    {{5, 4, 0}}, {{5, 0, 8}}, {{5, 8, 9}}, {{5, 9, 3}}};
+  m_mesh = CompactMesh(int(std::size(vertices)), vertices, nullptr, nullptr, nullptr);
+  m_mesh.copyTriangles(int(std::size(triangles)), triangles);
+  EXPECT_TRUE(stitch(1.2, 0.1));
+  EXPECT_EQ(numBoundaries(), 1);
+  EXPECT_EQ(m_mesh.getNumTriangles(), 6);
 }
 
 // Like the flanges of a girder, of which any two can be the nearest. They come together in pairs,

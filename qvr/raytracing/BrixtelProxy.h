@@ -67,7 +67,7 @@ class BrixtelProxy : public ParameterProxy {
   int getRTClusterMaxRenderCPUs() const { return getValue<int>(kRTClusterMaxTotalRenderCPUs); }
 
   // The fragment's render settings.
-  void setRTLightMode(int mode);  // 0, 1 or 2; any other counts as 0
+  void setRTLightMode(int mode);  // 0, 1 or 2, any other counts as 0; kept, but changes no picture
   int getRTLightMode() const;
   void setRTRenderShadows(bool on) { changeSettings().ShadowsOn(on); }
   bool getRTRenderShadows() const { return settings().ShadowsOn(); }

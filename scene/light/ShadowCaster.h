@@ -100,6 +100,7 @@ class ShadowCaster : public kr::Thing,
   void setUseShadowMapSlopeBias(bool on) { writeSwitch(kShadowMapUseSlopeBias, on); }
   void getShadowColour(float& r, float& g, float& b) const;
   void setShadowColour(float r, float g, float b) { write(kShadowColour, {r, g, b}); }
+  // The share of the light that a drawn shadow takes away, at first 0.7.
   float getShadowDensity() const { return read(kShadowDensity); }
   void setShadowDensity(float density) { write(kShadowDensity, {density}); }
   bool getIsSoftEdgesEnabled() const { return read(kShadowSoftEdgeEnabled) > 0; }

@@ -277,7 +277,8 @@ class Node : public krSupport::Owner,
   void setQuietDirtyPropagation(bool on) { m_quietDirtyPropagation = on; }
   bool getQuietDirtyPropagation() const { return m_quietDirtyPropagation; }
 
-  // The cached box in world space; unbounded when it has to be computed or there is none.
+  // The cached box in world space; unbounded when it has to be computed or there is none. A
+  // LodGroup has that of its finest level among those that the renderer has built.
   const krSupport::BoundingBox& updateBoundingBox(bool useBridge);
   void getBoundingBox(krSupport::BoundingBox& box) const;  // the origin for a collapsed node
   void getBoundingBoxCenter(krLinear::Point& center) const;

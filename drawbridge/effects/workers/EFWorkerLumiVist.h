@@ -7,8 +7,9 @@ namespace krDrawBridge {
 // The system's own materials: diffuse, reflection and clear coat, with bump, decal and
 // transparency. Their type begins with "TPF", "LumiVist", "Q7T" or "Imported".
 //
-// What they usually hold, all of it optional. Colours are Double4 from 0 to 1, numbers Double,
-// textures the paths of pictures, and the rest words; both are String.
+// What they usually hold, all of it optional. Colours are Double4 from 0 to 1 as on a screen, on
+// the curve of sRGB, but for transparencyColor: that is the share of the light that passes. Numbers
+// are Double, textures the paths of pictures, and the rest words; both are String.
 //
 //   diffuseColor         a colour, at first white
 //   diffuseSource        "color" or "texture"

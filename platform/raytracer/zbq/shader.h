@@ -71,7 +71,9 @@ Vec4f lookupTexture(const TextureHandle& handle, const Coordinates& at) {
 // A hit and what the shader makes of it. Positions and directions are in world space, directions
 // and normals have unit length. All three normals are turned toward the ray.
 struct ShadingContext {
-  Vec3f rayOrigin;     // start of this stretch of the ray; of one inside a solid, where it went in
+  // Start of this stretch of the ray. Where that comes out of a solid, it lies as far away as the
+  // ray went through what sections leave of the solid.
+  Vec3f rayOrigin;
   Vec3f rayDirection;  // toward the surface
   Vec3f position;
   Vec3f shadingNormal;
@@ -89,7 +91,7 @@ struct ShadingContext {
   bool frontSide = true;  // the ray meets the outer side
   // Result on the outer side of a solid: what light loses inside, as exp(-absorption * length). The
   // shader takes it off where a ray comes out again, the ray tracer where it ends on something
-  // inside.
+  // inside or comes out of a section.
   Vec3f exitAbsorption;
   // Result, before anything is asked: the surface stands for one of the surroundings, on which only
   // the shadows of other things are shown. Its own kind doesn't occlude it.

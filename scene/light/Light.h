@@ -69,9 +69,9 @@ class Light : public Locator {
   //   lightFalloffRange    1 / (reach * reach); else a lamp lights nothing beyond 100 units. At a
   //                        distance d it gives 1 - (d / reach)^2 of its light, not 1 / d^2
   //   coneAngle            how many degrees from its axis a spot light ends, at first 60
-  //   penumbraAngle        and where it begins to fade, at first 30: smoothly over the cosine to the
-  //                        axis, not over the angle; within it the light goes by that cosine, to
-  //                        the power of "radialDropOff", at first 1
+  //   penumbraAngle        and where it begins to fade, at first 30: smoothly over the cosine to
+  //                        the axis, not over the angle; within it the light goes by that cosine,
+  //                        to the power of "radialDropOff", at first 1
   //   RayTracingLightSize  a lamp's radius, or the sun's angle in degrees, for soft shadows
   Values attributes() const { return m_attributes; }
   // Takes the group itself, for the linked nodes too, and moves the light to where it says. False

@@ -319,9 +319,13 @@ bool tpf_write_model::savePart(model& part, const tpf_original_file& file, Saved
   if (!writeModel(saved.file, *kr::Reference(new tpf(saved.file.path, tpfWriteMode)), part))
     return false;
   saved.state = stateWritten(part);
-  const bool isKnown = replaced.content != 0 && replaced.content != saved.state.content;
-  if (isKnown && replaced.edit == saved.state.edit && holdsSameAs(part, saved))
+  const std::size_t written = saved.state.content;
+  const bool isKnown = replaced.content != 0 && replaced.content != written;
+  if (isKnown && replaced.edit == saved.state.edit &&
+      (written == replaced.equalContent || holdsSameAs(part, saved))) {
     saved.state.content = replaced.content;
+    saved.state.equalContent = written;
+  }
   if (isAlreadyThere(saved, replaced, number)) {
     m_heldBackModels.back()->discard();
     m_heldBackModels.eraseBack();

@@ -124,6 +124,21 @@ TEST_F(Paging, DataStaysUntilItsLastRequesterLetsGo) {
   EXPECT_EQ(surfaces->getLoadState(), SurfaceData::kUnloaded);
 }
 
+TEST_F(Paging, OwnersOfSharedDataAreToldOnceHoweverManyOfThemAskARequester) {
+  addLoader(true);
+  int told = 0;
+  Node nodes[5];
+  GeometryDataRequester requester;
+  for (Node& node : nodes) {
+    node.react = [&] { ++told; };
+    data->addOwner(&node);
+  }
+  for (int i = 0; i < 5; ++i) requester.requestLoad(data, nullptr, true);
+  EXPECT_EQ(told, 5);
+  requester.requestLoad(data, record, true);
+  EXPECT_EQ(sResults, "n");
+}
+
 TEST_F(Paging, WhatNoLoaderCanBringBackIsNeverUnloaded) {
   addLoader(true, u"car");
   addLoader(true, u"car");

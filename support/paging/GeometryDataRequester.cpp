@@ -8,12 +8,16 @@ namespace {
 template <class Data>
 using DataSet = kr::set<kr::Reference<Data>>;
 
+// Each request tells all nodes that share the data, and each of these may ask for it. So what was
+// loaded for this guard, and has stayed for it, is asked for again only for a callback.
 template <class Data>
-bool pin(Guard* guard, DataSet<Data>& requested, const kr::Reference<Data>& data) {
-  if (!data) return false;
-  data->addGuard(guard);
+void load(Guard* guard, DataSet<Data>& requested, const kr::Reference<Data>& data,
+          void (*callback)(kr::Reference<Data>, bool), bool immediate) {
+  if (!data) return;
+  const bool wasGuarded = !data->addGuard(guard);
   requested.insert(data);
-  return true;
+  if (wasGuarded && !callback && data->getLoadState() == Data::kLoaded) return;
+  GeometryDataManager::instance().requestLoad(data, callback, immediate);
 }
 
 template <class Data>
@@ -52,14 +56,12 @@ const krString::IString& GeometryDataRequester::getGuardType() const {
 
 void GeometryDataRequester::requestLoad(kr::Reference<GeometryData> data, GeometryCallback callback,
                                         bool immediate) {
-  if (pin(this, m_geometry, data))
-    GeometryDataManager::instance().requestLoad(data, callback, immediate);
+  load(this, m_geometry, data, callback, immediate);
 }
 
 void GeometryDataRequester::requestLoad(kr::Reference<SurfaceData> data, SurfaceCallback callback,
                                         bool immediate) {
-  if (pin(this, m_surfaces, data))
-    GeometryDataManager::instance().requestLoad(data, callback, immediate);
+  load(this, m_surfaces, data, callback, immediate);
 }
 
 void GeometryDataRequester::requestUnload(kr::Reference<GeometryData> data,

@@ -72,6 +72,8 @@ void CollapseDataManager::apply(LodGroup& group) {
   detachBridge(group);
   if (m_hidden || (m_skip && m_skip(group)) || group.nonDeletedChildCount() == 0) return;
   if (m_currentLevel >= 0) return visitLevel(group);  // it is part of a level of another
+  // Further parents don't show it a second time.
+  if (!m_merged.insert(&group).second) return;
   record(group);
   for (m_currentLevel = 0; m_currentLevel < getLevelCount(); ++m_currentLevel) visitLevel(group);
   m_currentLevel = -1;

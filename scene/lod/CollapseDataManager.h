@@ -67,6 +67,7 @@ class CollapseDataManager : public NodeVisitor, public krSupport::GeometryDataRe
   int m_currentLevel = -1;  // outside the levels of a group
   bool m_hidden = false;    // by a group above; the walk goes on, to detach the bridges
   krLinear::AffineMatrix m_matrix;
+  kr::unordered_set<const LodGroup*> m_merged;
 
   kr::vector<kr::Reference<LevelData>> m_levels;
   kr::vector<kr::Reference<LodGroup>> m_lodGroups;

@@ -15,6 +15,9 @@ class MergedSubgraphLoader;
 // held aside. Baked occlusion is carried over. Only LodGroups are merged; other leaves vanish. All
 // is drawn with the node's own material, not with those of the parts.
 // What couldn't be loaded for that is merged as soon as somebody has loaded it.
+// It has as many levels as the group with the fewest, from each group's coarsest to its finest; a
+// single one shows the finest. One that is filled by hand is drawn only with the property
+// kCollapseGroup, which setCollapseGroup sets.
 class LodCollapse : public LodGroup {
  public:
   using Nodes = kr::vector<kr::Reference<Node>>;

@@ -43,6 +43,7 @@ TEST(LodCollapse, MergesTheLevelsInPlaceAndGivesTheSubgraphBack) {
   deleted->setIsDeleted(true);
   const auto node = collapseOf({five, hidden, variant, makeLevels(0), switchedOff, deleted, inner});
   node->setMatrix(shift(0, 1000));
+  node->insertChild(groupOf({five}));  // which stays where it is
 
   ASSERT_TRUE(node->collapse());
   ASSERT_EQ(node->childCount(), 3);
@@ -65,7 +66,7 @@ TEST(LodCollapse, MergesTheLevelsInPlaceAndGivesTheSubgraphBack) {
   const int loaders = GeometryDataManager::instance().getLoaders().size();
   EXPECT_TRUE(node->resetCollapseState());
   EXPECT_EQ(GeometryDataManager::instance().getLoaders().size(), loaders - 1);
-  EXPECT_EQ(node->childCount(), 7);
+  EXPECT_EQ(node->childCount(), 8);
   EXPECT_EQ(Point() * worldOf(*five), Point(10, 1000, 0));
   EXPECT_TRUE(node->isDirty(LodCollapse::kDirtyLodCollapse));
 }

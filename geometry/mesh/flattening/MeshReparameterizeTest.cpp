@@ -222,6 +222,25 @@ TEST(MeshReparameterize, FramesKeepTheirShape) {
   EXPECT_NEAR(lengthFrom(kCorner - 1) / lengthFrom(3 * kCorner - 1), 1, 0.2);
 }
 
+// Its rims touch there, and it is still a ring.
+TEST(MeshReparameterize, AHoopMayLackATriangle) {
+  constexpr int kAround = 32;
+  CompactMesh hoop = test::makeSheet(2);
+  Array<MeshTriangle> triangles;
+  hoop.resizeVertexArray(2 * kAround);
+  for (int v = 0; v < 2 * kAround; ++v) {
+    const double angle = 2 * M_PI * (v % kAround) / kAround;
+    hoop.getVertices()[v].set(std::cos(angle), std::sin(angle), v / kAround * 0.2);
+    if (v >= kAround) continue;
+    const int next = (v + 1) % kAround;
+    triangles.append({{v, next, next + kAround}});
+    if (v > 0) triangles.append({{v, next + kAround, v + kAround}});
+  }
+  hoop.copyTriangles(triangles.size(), triangles.data());
+  ASSERT_TRUE(reparameterizeMesh(hoop).flatten());
+  EXPECT_LT(findStretch(hoop), 0.5);
+}
+
 // In a sheet that bulges a little, which would open the cut, and in one that is rolled up.
 TEST(MeshReparameterize, KeepsCutsInsideClosed) {
   constexpr int n = 21;

@@ -76,23 +76,17 @@ struct Rims {
   // By how much each rim turns to the left in all, in radians, as it runs within the surface: 2 pi
   // around a flat sheet and -2 pi around its holes.
   Array<double> turns;
-  Array<bool> touches;  // whether it passes a vertex twice
 };
 
 Rims findRims(const CompactMesh& mesh, const MeshBoundaries& loops) {
   Rims rims{Array<int>(mesh.getNumVertices()), Array<double>(mesh.getNumVertices()),
-            Array<double>(loops.size()), Array<bool>(loops.size())};
+            Array<double>(loops.size())};
   std::fill(rims.ofVertex.begin(), rims.ofVertex.end(), -1);
   JoinedSets joined;
-  Array<int> touching;
   for (int i = 0; i < loops.size(); ++i) {
     for (const int v : std::span(loops.getStart(i), loops.getLength(i))) {
       int& rim = rims.ofVertex[v];
-      if (rim >= 0) {
-        touching.append(i);
-      } else {
-        rim = i;
-      }
+      if (rim < 0) rim = i;
       joined.join(rim, i);
     }
   }
@@ -100,7 +94,6 @@ Rims findRims(const CompactMesh& mesh, const MeshBoundaries& loops) {
     const Shape shape = shapeOf(mesh, t);
     for (int i = 0; i < 3; ++i) rims.angles[mesh.getTriangles()[t][i]] += shape.angle(i);
   }
-  for (const int i : touching) rims.touches[joined.find(i)] = true;
   for (int i = 0; i < loops.size(); ++i) rims.turns[joined.find(i)] += pi * loops.getLength(i);
   for (int v = 0; v < mesh.getNumVertices(); ++v) {
     int& rim = rims.ofVertex[v];
@@ -116,8 +109,10 @@ Rims findRims(const CompactMesh& mesh, const MeshBoundaries& loops) {
 // at their corners.
 struct Plate {
   static constexpr double kStiffness = 10;
+  int loop;
   std::span<const int> rim;
-  int middle;  // the unknown there
+  int hinge;        // where it touches another rim, -1 without
+  int middle = -1;  // the unknown there
 };
 
 // The sum of w (x_i - x_j) over the neighbours j of each unknown i. Vertices may share an unknown;
@@ -142,7 +137,7 @@ SparseMatrix findLaplacian(const CompactMesh& mesh, const Array<int>& unknowns, 
     const auto [i, j, k] = mesh.getTriangles()[t].vertices;
     add(shapeOf(mesh, t), {unknowns[i], unknowns[j], unknowns[k]}, 1);
   }
-  for (const auto& [rim, middle] : plates) {
+  for (const auto& [loop, rim, hinge, middle] : plates) {
     const auto at = [&](int v) { return mesh.getVertices()[v].asPoint(); };
     Vector sum;
     for (const int v : rim) sum += at(v) - at(rim[0]);
@@ -255,38 +250,116 @@ void closePolygon(const Array<double>& lengths, Array<double>& directions) {
   }
 }
 
-// What the angles around a hole have too much beside a flat plate that fits in. Its sides are as
-// long as the rim's and turn like these. What they turn too little to go around once is added where
-// the rim bends in space more than within the surface, as at the corners of a box.
-Array<double> findExcess(const CompactMesh& mesh, std::span<const int> rim,
-                         const Array<double>& angles) {
-  const int n = int(rim.size());
-  const auto at = [&](int i) { return mesh.getVertices()[rim[i]].asPoint(); };
-  Array<double> lengths(n), directions(n), excess(n);
-  double missing = 2 * pi, bends = 0;
+// The angles of a plate that fits into its hole. Its sides are as long as the rim's and turn like
+// these; at a hinge, where the surface doesn't tell how, as is needed to go around once, if the rim
+// bends as much there. What is missing then is added where the rim bends in space more than within
+// the surface, as at the corners of a box.
+Array<double> findAngles(const CompactMesh& mesh, const Plate& plate, const Array<double>& around) {
+  const int n = int(plate.rim.size());
+  const auto at = [&](int i) { return mesh.getVertices()[plate.rim[i]].asPoint(); };
+  Array<double> lengths(n), bends(n), directions(n), angles(n);
+  double missing = 2 * pi;
   Vector before = at(0) - at(n - 1);
   for (int i = 0; i < n; ++i) {
     const Vector side = at((i + 1) % n) - at(i);
-    const double turn = pi - angles[rim[i]],
-                 bend = std::atan2(cross(before, side).length(), before * side);
     lengths[i] = side.length();
-    excess[i] = std::max(bend - std::abs(turn), 1e-9);  // evenly, where it bends nowhere
-    bends += excess[i];
-    missing += turn;
+    bends[i] = std::atan2(cross(before, side).length(), before * side);
+    angles[i] = 2 * pi - around[plate.rim[i]];
+    if (plate.rim[i] != plate.hinge) missing -= pi - angles[i];
     before = side;
+  }
+  double free = 0;
+  for (int i = 0; i < n; ++i) {
+    if (plate.rim[i] == plate.hinge) {
+      const double turn = std::clamp(missing, -bends[i], bends[i]);
+      angles[i] = pi - turn;
+      missing -= turn;
+    }
+    bends[i] = std::max(bends[i] - std::abs(pi - angles[i]), 1e-9);  // evenly, if it never does
+    free += bends[i];
   }
   double direction = 0;
   for (int i = 0; i < n; ++i) {
-    direction += pi - angles[rim[i]] - missing * excess[i] / bends;
+    direction += angles[i] - pi - missing * bends[i] / free;
     directions[i] = direction;
   }
   closePolygon(lengths, directions);
   double last = directions[n - 1] + 2 * pi;
-  for (int i = 0; i < n; ++i) {
-    excess[i] = directions[i] - last - (pi - angles[rim[i]]);
-    last = directions[i];
+  for (int i = 0; i < n; ++i) angles[i] = pi + directions[i] - std::exchange(last, directions[i]);
+  return angles;
+}
+
+// One for each hole that touches other rims at most once.
+std::vector<Plate> findPlates(const MeshBoundaries& loops, int outline, int numVertices) {
+  Array<int> numPasses(numVertices);
+  for (int i = 0; i < loops.size(); ++i) {
+    for (const int v : std::span(loops.getStart(i), loops.getLength(i))) ++numPasses[v];
   }
-  return excess;
+  std::vector<Plate> plates;
+  for (int i = 0; i < loops.size(); ++i) {
+    const std::span rim(loops.getStart(i), loops.getLength(i));
+    const auto touches = [&](int v) { return numPasses[v] > 1; };
+    const auto hinge = std::ranges::find_if(rim, touches);
+    if (i == outline || std::ranges::count_if(rim, touches) > 1) continue;
+    plates.push_back({i, rim, hinge == rim.end() ? -1 : *hinge});
+  }
+  return plates;
+}
+
+// Holes without a plate have one scale all around, or that of the outline if they touch it.
+std::optional<SurfaceScales> findScales(const CompactMesh& mesh, const MeshBoundaries& loops,
+                                        const Rims& rims, int outer, std::vector<Plate>& plates) {
+  Array<int> rimOf(mesh.getNumVertices()), unknownOfRim(loops.size());
+  std::fill(rimOf.begin(), rimOf.end(), -1);
+  std::fill(unknownOfRim.begin(), unknownOfRim.end(), -1);
+  Array<bool> hasPlate(loops.size());
+  for (const Plate& plate : plates) hasPlate[plate.loop] = true;
+  for (int i = 0; i < loops.size(); ++i) {
+    if (hasPlate[i]) continue;
+    for (const int v : std::span(loops.getStart(i), loops.getLength(i)))
+      rimOf[v] = rims.ofVertex[v];
+  }
+  // Between the outline and a plate the angle is open. So the scale there is the mean around.
+  Array<int> between;
+  for (const Plate& plate : plates) {
+    if (plate.hinge < 0 || rimOf[plate.hinge] != outer) continue;
+    between.append(plate.hinge);
+    rimOf[plate.hinge] = -1;
+  }
+  Array<int> unknowns(mesh.getNumVertices());
+  std::fill(unknowns.begin(), unknowns.end(), -1);
+  NVector b(mesh.getNumVertices() + loops.size());  // what the angles around have too much
+  int numUnknowns = 0;
+  for (int v = 0; v < unknowns.size(); ++v) {
+    const int rim = rimOf[v];
+    if (rim == outer || rims.angles[v] == 0) continue;
+    int& unknown = rim < 0 ? unknowns[v] : unknownOfRim[rim];
+    if (unknown < 0) unknown = numUnknowns++;
+    unknowns[v] = unknown;
+    b[unknown] += rims.angles[v] - 2 * pi;
+  }
+  const auto add = [&](int v, double angle) {
+    if (unknowns[v] >= 0) b[unknowns[v]] += angle;
+  };
+  for (int i = 0; i < loops.size(); ++i) {
+    if (!hasPlate[i]) add(*loops.getStart(i), pi * (loops.getLength(i) - 2));
+  }
+  for (Plate& plate : plates) {
+    plate.middle = numUnknowns++;
+    const Array<double> angles = findAngles(mesh, plate, rims.angles);
+    for (int i = 0; i < angles.size(); ++i) add(plate.rim[i], angles[i]);
+  }
+  for (const int v : between) b[unknowns[v]] = 0;
+  SparseFactor factor;
+  if (!factor.factorize(findLaplacian(mesh, unknowns, numUnknowns, plates))) return std::nullopt;
+  factor.solve(b);
+  SurfaceScales scales{Array<double>(unknowns.size())};
+  for (int v = 0; v < unknowns.size(); ++v) {
+    if (unknowns[v] >= 0) scales.logs[v] = b[unknowns[v]];
+  }
+  scales.stretch = findStretch(mesh, scales.logs);
+  if (!std::isfinite(scales.stretch)) return std::nullopt;
+  return scales;
 }
 
 }  // namespace
@@ -315,41 +388,17 @@ SurfaceOutline findOutline(const CompactMesh& mesh, const MeshBoundaries& loops)
 
 std::optional<SurfaceScales> findScales(const CompactMesh& mesh, const MeshBoundaries& loops,
                                         const SurfaceOutline& outline) {
+  constexpr double kMostStretch = 0.2;
   const Rims rims = findRims(mesh, loops);
   const int outer = rims.ofVertex[outline.low];
-  Array<int> unknowns(mesh.getNumVertices()), unknownOfRim(loops.size());
-  std::fill(unknownOfRim.begin(), unknownOfRim.end(), -1);
-  NVector b(mesh.getNumVertices() + loops.size());
-  int numUnknowns = 0;
-  for (int v = 0; v < unknowns.size(); ++v) {
-    const int rim = rims.ofVertex[v];
-    const bool isShared = rim >= 0 && rims.touches[rim];
-    unknowns[v] = isShared ? unknownOfRim[rim] : -1;
-    if (unknowns[v] >= 0 || rim == outer || rims.angles[v] == 0) continue;
-    // What the angles here have too much. Holes that touch count as a single vertex.
-    b[numUnknowns] = (isShared ? -rims.turns[rim] : rims.angles[v]) - 2 * pi;
-    unknowns[v] = numUnknowns++;
-    if (isShared) unknownOfRim[rim] = unknowns[v];
-  }
-  std::vector<Plate> plates;
-  for (int i = 0; i < loops.size(); ++i) {
-    const std::span loop(loops.getStart(i), loops.getLength(i));
-    const int rim = rims.ofVertex[loop[0]];
-    if (rim == outer || rims.touches[rim]) continue;
-    plates.push_back({loop, numUnknowns++});
-    const Array<double> excess = findExcess(mesh, loop, rims.angles);
-    for (int k = 0; k < excess.size(); ++k) b[unknowns[loop[k]]] = excess[k];
-  }
-  SparseFactor factor;
-  if (!factor.factorize(findLaplacian(mesh, unknowns, numUnknowns, plates))) return std::nullopt;
-  factor.solve(b);
-  SurfaceScales scales{Array<double>(unknowns.size())};
-  for (int v = 0; v < unknowns.size(); ++v) {
-    if (unknowns[v] >= 0) scales.logs[v] = b[unknowns[v]];
-  }
-  scales.stretch = findStretch(mesh, scales.logs);
-  if (!std::isfinite(scales.stretch)) return std::nullopt;
-  return scales;
+  std::vector<Plate> plates = findPlates(loops, outline.loop, mesh.getNumVertices());
+  std::optional<SurfaceScales> scales = findScales(mesh, loops, rims, outer, plates);
+  // Where a hole touches the outline, the rest is a ring that lacks a triangle, or a tube that is
+  // slit up to there. A long tube would shrink towards its end: it is better unrolled as if the
+  // slit went through.
+  const auto numHinged = std::erase_if(plates, [](const Plate& plate) { return plate.hinge >= 0; });
+  if (numHinged == 0 || (scales && scales->stretch < kMostStretch)) return scales;
+  return findScales(mesh, loops, rims, outer, plates);
 }
 
 // Turns and scales don't quite fit together, above all around holes. So each triangle then takes

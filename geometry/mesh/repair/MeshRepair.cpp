@@ -1,7 +1,5 @@
 #include "geometry/mesh/repair/MeshRepair.h"
 
-#include "geometry/mesh/connectivity/MeshAdjacency.h"
-#include "geometry/mesh/connectivity/MeshPlaces.h"
 #include "geometry/mesh/editing/MeshDelete.h"
 #include "geometry/mesh/editing/MeshSplit.h"
 #include "geometry/mesh/queries/MeshSelect.h"
@@ -10,6 +8,7 @@
 #include "geometry/mesh/repair/MeshCompact.h"
 #include "geometry/mesh/repair/MeshOrient.h"
 #include "geometry/mesh/repair/MeshReplace.h"
+#include "geometry/mesh/repair/MeshSheets.h"
 #include "geometry/mesh/repair/MeshUnite.h"
 #include "krUtil/Progress.h"
 
@@ -24,13 +23,6 @@ void addNeighbours(const CompactMesh& mesh, const MeshAdjTris& adjacency, BitVec
       for (int i = 0; i < adjacency.numTris(v); ++i) triangles.setBit(adjacency.triIndices(v)[i]);
     }
   }
-}
-
-bool isClosed(const CompactMesh& mesh) {
-  const CompactMesh surface = meshJoinPlaces(mesh, MeshSeams(mesh).join());
-  MeshTriAdjTris neighbours;
-  meshTriAdjTris(surface, neighbours);
-  return meshBorderEdges(surface, neighbours).numSet() == 0;
 }
 
 }  // namespace
@@ -100,14 +92,14 @@ bool MeshRepair::repair() {
   switch (findNextFault()) {
     case MeshCharacteristics::kGoodTriangles:
       if (!m_characteristics->getDuplicateTrisResult().duplicates.isEmpty() &&
-          meshSeparateBodies(*m_mesh))
+          (meshTakeOffSheets(*m_mesh, *adjacency()) || meshSeparateBodies(*m_mesh)))
         break;
       meshRemoveDuplicateTris(*m_mesh, *adjacency(), m_characteristics->getDuplicateTrisResult());
       break;
     case MeshCharacteristics::kManifold:
       if (m_characteristics->getNumNonManifoldEdges() > 0) {
         if (meshSeparateBodies(*m_mesh)) break;
-        m_wasClosed = m_wasClosed || isClosed(*m_mesh);
+        m_wasClosed = m_wasClosed || meshIsClosed(*m_mesh);
       }
       meshMakeManifold(*m_mesh, *adjacency(), m_characteristics->getManifoldResult());
       break;
@@ -130,10 +122,10 @@ bool MeshRepair::repair() {
 
 void MeshRepair::unite() {
   m_triedUniting = true;
-  const bool isToStayClosed = isClosed(*m_mesh);
+  const bool isToStayClosed = meshIsClosed(*m_mesh);
   m_wasClosed = m_wasClosed || isToStayClosed;
   if (!meshUniteBodies(*m_mesh)) m_hasLostParts = true;
-  if (!isToStayClosed || isClosed(*m_mesh)) return;
+  if (!isToStayClosed || meshIsClosed(*m_mesh)) return;
   // Bodies whose edges touch, each with a picture of its own: what belongs to whom is found next.
   krUtil::Progress progress;
   meshCompact(*m_mesh, progress);
@@ -204,7 +196,7 @@ bool MeshRepair::repairAll(bool* isRepaired) {
   bool isChanged = false;
   while (repairOnce()) isChanged = true;
   if (isRepaired)
-    *isRepaired = !needsRepair() && !m_hasLostParts && (!m_wasClosed || isClosed(*m_mesh));
+    *isRepaired = !needsRepair() && !m_hasLostParts && (!m_wasClosed || meshIsClosed(*m_mesh));
   return isChanged;
 }
 

@@ -443,6 +443,16 @@ TEST(MeshRepair, OpensNoBodyToMendAnother) {
     box.getVertices()[v] = {-1, -1, -1};
     addTriangles(box, {{{a, b, v}}, {{b, a, v}}});
   };
+  const auto addEdge = [](CompactMesh& box, float away) {  // beside a - b, from d to c
+    const int c = box.getNumVertices(), d = c + 1;
+    const int a = box.getTriangles()[0][0], b = box.getTriangles()[0][1];
+    box.resizeVertexArray(c + 2);
+    for (const int i : {a, b}) {
+      const MeshVertex& p = box.getVertices()[i];
+      box.getVertices()[i == a ? d : c] = {p.x - away, p.y - away, p.z - away};
+    }
+    return std::array{a, b, c, d};
+  };
   const struct {
     const char* name;
     std::function<void(CompactMesh&)> spoil;
@@ -467,15 +477,22 @@ TEST(MeshRepair, OpensNoBodyToMendAnother) {
          addTriangles(box, {{{a, b, d}}, {{b, a, d}}, kept, kept});
        },
        27},
-      {"a fin on an edge that has another diagonal on each side",
+      {"two pairs back to back on a side, before all others",
        [](CompactMesh& box) {
-         const int c = box.getNumVertices(), d = c + 1;
-         const int a = box.getTriangles()[0][0], b = box.getTriangles()[0][1];
-         box.resizeVertexArray(c + 2);
-         for (const int i : {a, b}) {
-           const MeshVertex& p = box.getVertices()[i];
-           box.getVertices()[i == a ? d : c] = {p.x - 1, p.y - 1, p.z - 1};
-         }
+         const int n = box.getNumTriangles();
+         addTriangles(box, {{{53, 54, 55}}, {{53, 55, 54}}, {{47, 55, 53}}, {{47, 53, 55}}});
+         std::rotate(box.getTriangles(), box.getTriangles() + n, box.getTriangles() + n + 4);
+       },
+       27},
+      {"a narrow fin with two sides along an edge",
+       [&](CompactMesh& box) {
+         const auto [a, b, c, d] = addEdge(box, 0.003f);
+         addTriangles(box, {{{a, b, c}}, {{a, c, d}}, {{b, a, c}}, {{c, a, d}}});
+       },
+       27},
+      {"a fin on an edge that has another diagonal on each side",
+       [&](CompactMesh& box) {
+         const auto [a, b, c, d] = addEdge(box, 1);
          addTriangles(box, {{{a, b, c}}, {{a, c, d}}, {{b, a, d}}, {{b, d, c}}});
        },
        27},

@@ -193,8 +193,9 @@ class SpanScale {
   std::vector<double> m_knots;
 };
 
-// Even steps, but none of more than a quarter of a span: where a curve or a surface was joined from
-// pieces over a length, an angle and [0, 1], an even step of one may pass over others.
+// The knots, where the curve may have corners, and even steps, but none of more than a quarter of a
+// span: where a curve or a surface was joined from pieces over a length, an angle and [0, 1], an
+// even step of one may pass over others.
 std::vector<double> samplesAlong(const nqCompactSpline& paramCurve,
                                  const nqCompactSurface& surface) {
   constexpr int kSamplesPerSpan = 4;
@@ -218,12 +219,15 @@ std::vector<double> samplesAlong(const nqCompactSpline& paramCurve,
         next = std::midpoint(samples.back(), next);
       samples.push_back(next);
     }
+  samples.insert(samples.end(), paramCurve.knots, paramCurve.knots + paramCurve.n + 1);
+  std::ranges::sort(samples);
   return samples;
 }
 
 }  // namespace
 
-// Samples, then a golden-section search beside each that is nearer than its neighbours.
+// Samples, then a golden-section search between each two where the curve can come nearer than what
+// is known. At a corner, or the tip of a narrow slot, that is so on both sides.
 double paramAtPoint(const nqCompactSpline& paramCurve, const nqCompactSurface& surface,
                     const Point& point) {
   const auto gapAt = [&](double t) {
@@ -242,15 +246,17 @@ double paramAtPoint(const nqCompactSpline& paramCurve, const nqCompactSurface& s
     return (low + high) / 2;
   };
   const std::vector<double> samples = samplesAlong(paramCurve, surface);
-  std::vector<double> gaps;
-  for (const double t : samples) gaps.push_back(gapAt(t));
+  std::vector<Point> images;
+  for (const double t : samples) images.push_back(pointAt(surface, uvAt(paramCurve, t)));
+  const auto nearest = std::ranges::min_element(
+      images, {}, [&](const Point& image) { return distance2(image, point); });
 
-  double best = samples[0];
-  for (size_t i = 0; i < samples.size(); ++i) {
-    const size_t before = i ? i - 1 : 0, after = std::min(i + 1, samples.size() - 1);
-    if (gaps[i] > gaps[before] || gaps[i] > gaps[after]) continue;
-    const double t = search(samples[before], samples[after]);
-    if (gapAt(t) < gapAt(best)) best = t;
+  double best = samples[nearest - images.begin()], gap = distance(*nearest, point);
+  for (size_t i = 1; i < samples.size(); ++i) {
+    const Point &from = images[i - 1], &to = images[i];
+    if (std::min(distance(from, point), distance(to, point)) - distance(from, to) > gap) continue;
+    const double t = search(samples[i - 1], samples[i]);
+    if (const double found = std::sqrt(gapAt(t)); found < gap) best = t, gap = found;
   }
   return best;
 }

@@ -446,6 +446,28 @@ TEST(IntersectSurface, CutsANarrowSlotBetweenLongPieces) {
   EXPECT_TRUE(hasArea(t, 1200 * 1000 - 550 * 100 - 100 * 700));
 }
 
+// The other side of the notch is near each crossing, too.
+TEST(IntersectSurface, CutsAnEdgeBesideANotchsTip) {
+  const Point ends[] = {{0, 38, 0}, {18, 12, 0}, {18.5, 35, 0}, {31, 43, 0}};
+  for (double height : {12.5, 13.0}) {
+    Topology t;
+    const Edge edge = addCurve(
+        t, compactSpline(kernelCurve({lineCurve(ends[0], ends[1]), lineCurve(ends[1], ends[2]),
+                                      lineCurve(ends[2], ends[3])})
+                             .get()));
+    const Vertex corner = t.allocVertex({31, 0, 0}), origin = t.allocVertex({});
+    t.allocLoop(t.allocFace(nullptr),
+                kr::vector<Edge>{edge, addLine(t, edge.v2(), corner), addLine(t, corner, origin),
+                                 addLine(t, origin, edge.v1())},
+                kr::vector<bool>{false, false, false, false});
+    makePolygonFace(t, Normal::zAxis, t.firstFace());
+    const Plane plane({0, height, 0}, Normal::yAxis);
+    IntersectSurface(t, tolerances()).intersect(plane);
+    EXPECT_TRUE(isDividedBy(t, plane)) << height;
+    EXPECT_TRUE(fitsTogether(t, 1e-3)) << height;
+  }
+}
+
 TEST(IntersectSurface, CutsAFaceShorterThanTheKernelsTolerance) {
   constexpr double kSize = 5e-6;
   const auto t =

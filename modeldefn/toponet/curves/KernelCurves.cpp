@@ -1,6 +1,7 @@
 #include "modeldefn/toponet/curves/KernelCurves.h"
 
 #include <algorithm>
+#include <array>
 #include <numeric>
 
 #include "krLinear/operations.h"
@@ -175,12 +176,14 @@ SplineRef imageOnSurface(const SplineRef& paramCurve, const SurfaceRef& surface,
 
 namespace {
 
-// Measures a parameter in spans.
+// Measures a parameter in spans, or in the pieces between knots of at least that multiplicity.
 class SpanScale {
  public:
-  SpanScale(const double* knots, int n) {
-    for (int i = 0; i <= n; ++i)
-      if (m_knots.empty() || knots[i] > m_knots.back() + NQ_tol_knot) m_knots.push_back(knots[i]);
+  SpanScale(const double* knots, int n, int multiplicity = 1) {
+    for (int i = 0, next = 0; i <= n; i = next) {
+      while (next <= n && knots[next] <= knots[i] + NQ_tol_knot) ++next;
+      if (i == 0 || next > n || next - i >= multiplicity) m_knots.push_back(knots[i]);
+    }
   }
   double operator()(double t) const {
     const auto next = std::upper_bound(m_knots.begin(), m_knots.end(), t);
@@ -193,11 +196,9 @@ class SpanScale {
   std::vector<double> m_knots;
 };
 
-// The knots, where the curve may have corners, and even steps, but none of more than a quarter of a
-// span: where a curve or a surface was joined from pieces over a length, an angle and [0, 1], an
-// even step of one may pass over others.
-std::vector<double> samplesAlong(const nqCompactSpline& paramCurve,
-                                 const nqCompactSurface& surface) {
+// Even steps, but none of more than a quarter of a span: where a curve or a surface was joined from
+// pieces over a length, an angle and [0, 1], an even step of one may pass over others.
+std::vector<double> stepsAlong(const nqCompactSpline& paramCurve, const nqCompactSurface& surface) {
   constexpr int kSamplesPerSpan = 4;
   const SpanScale along(paramCurve.knots, paramCurve.n), inU(surface.knotsU, surface.nU),
       inV(surface.knotsV, surface.nV);
@@ -219,8 +220,33 @@ std::vector<double> samplesAlong(const nqCompactSpline& paramCurve,
         next = std::midpoint(samples.back(), next);
       samples.push_back(next);
     }
-  samples.insert(samples.end(), paramCurve.knots, paramCurve.knots + paramCurve.n + 1);
-  std::ranges::sort(samples);
+  return samples;
+}
+
+// These steps, and where the image may have a corner: at one of the curve, and where that crosses a
+// crease of the surface.
+std::vector<double> samplesAlong(const nqCompactSpline& paramCurve,
+                                 const nqCompactSurface& surface) {
+  const SpanScale along(paramCurve.knots, paramCurve.n, paramCurve.deg),
+      inU(surface.knotsU, surface.nU, surface.degU), inV(surface.knotsV, surface.nV, surface.degV);
+  const auto pieceAt = [&](double t) {
+    const Point2 uv = uvAt(paramCurve, t);
+    return std::array{int(along(t)), int(inU(uv.x)), int(inV(uv.y))};
+  };
+  const std::vector<double> steps = stepsAlong(paramCurve, surface);
+  std::vector<double> samples{steps[0]};
+  auto piece = pieceAt(steps[0]);
+  for (size_t i = 1; i < steps.size(); ++i) {
+    const auto next = pieceAt(steps[i]);
+    if (next != piece) {
+      double low = steps[i - 1], high = steps[i], middle;
+      while ((middle = std::midpoint(low, high)) > low && middle < high)
+        (pieceAt(middle) == piece ? low : high) = middle;
+      samples.push_back(high);
+    }
+    samples.push_back(steps[i]);
+    piece = next;
+  }
   return samples;
 }
 

@@ -446,10 +446,10 @@ TEST(IntersectSurface, CutsANarrowSlotBetweenLongPieces) {
   EXPECT_TRUE(hasArea(t, 1200 * 1000 - 550 * 100 - 100 * 700));
 }
 
-// The other side of the notch is near each crossing, too.
-TEST(IntersectSurface, CutsAnEdgeBesideANotchsTip) {
+// The other side of the notch is near each crossing, too, and the walls are one creased surface.
+TEST(IntersectSurface, CutsASolidBesideANotchsTip) {
   const Point ends[] = {{0, 38, 0}, {18, 12, 0}, {18.5, 35, 0}, {31, 43, 0}};
-  for (double height : {12.5, 13.0}) {
+  for (double height : {12.02, 12.7, 13.0}) {
     Topology t;
     const Edge edge = addCurve(
         t, compactSpline(kernelCurve({lineCurve(ends[0], ends[1]), lineCurve(ends[1], ends[2]),
@@ -461,6 +461,8 @@ TEST(IntersectSurface, CutsAnEdgeBesideANotchsTip) {
                                  addLine(t, origin, edge.v1())},
                 kr::vector<bool>{false, false, false, false});
     makePolygonFace(t, Normal::zAxis, t.firstFace());
+    Expansion expansion(allFaces(t));
+    extrude(t, expansion, {0, 0, 40}, tolerances());
     const Plane plane({0, height, 0}, Normal::yAxis);
     IntersectSurface(t, tolerances()).intersect(plane);
     EXPECT_TRUE(isDividedBy(t, plane)) << height;

@@ -219,7 +219,7 @@ TEST(MeshReparameterize, FramesKeepTheirShape) {
     const MeshUV p = frame.getUVs()[v], q = frame.getUVs()[v + 1];
     return std::hypot(p.u - q.u, p.v - q.v);
   };
-  EXPECT_NEAR(lengthFrom(kCorner - 1) / lengthFrom(3 * kCorner - 1), 1, 0.2);
+  EXPECT_NEAR(lengthFrom(kCorner - 1) / lengthFrom(3 * kCorner - 1), 1, 0.1);
 }
 
 // Its rims touch there, and it is still a ring.

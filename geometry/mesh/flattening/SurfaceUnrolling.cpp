@@ -104,11 +104,11 @@ Rims findRims(const CompactMesh& mesh, const MeshBoundaries& loops) {
   return rims;
 }
 
-// A flat plate that fills a hole, as a fan around its middle. Its scale changes ten times less
+// A flat plate that fills a hole, as a fan around its middle. Its scale changes twenty times less
 // readily than the surface's, which spares bodies with holes stretch, and lets narrow frames bend
 // at their corners.
 struct Plate {
-  static constexpr double kStiffness = 10;
+  static constexpr double kStiffness = 20;
   int loop;
   std::span<const int> rim;
   int hinge;        // where it touches another rim, -1 without
@@ -250,19 +250,37 @@ void closePolygon(const Array<double>& lengths, Array<double>& directions) {
   }
 }
 
-// The angles of a plate that fits into its hole. Its sides are as long as the rim's and turn like
-// these; at a hinge, where the surface doesn't tell how, as is needed to go around once, if the rim
-// bends as much there. What is missing then is added where the rim bends in space more than within
-// the surface, as at the corners of a box.
-Array<double> findAngles(const CompactMesh& mesh, const Plate& plate, const Array<double>& around) {
+// The angles around each vertex in a picture with these scales.
+Array<double> findAnglesAround(const CompactMesh& mesh, const Rims& rims,
+                               const Array<double>& logs) {
+  Array<double> angles = rims.angles;
+  for (int t = 0; t < mesh.getNumTriangles(); ++t) {
+    const Shape shape = shapeOf(mesh, t);
+    for (int e = 0; e < 3; ++e) {
+      const int i = mesh.getTriangles()[t][e], j = mesh.getTriangles()[t][nextCorner(e)];
+      const double bend = shape.weights[e] * (logs[i] - logs[j]);
+      angles[i] -= bend;
+      angles[j] += bend;
+    }
+  }
+  return angles;
+}
+
+// The angles of a plate that fits into its hole in that picture. Its sides are as long as the rim's
+// and turn like these; at a hinge, where the surface doesn't tell how, as is needed to go around
+// once, if the rim bends as much there. What is missing then is added where the rim bends in space
+// more than within the surface, as at the corners of a box.
+Array<double> findAngles(const CompactMesh& mesh, const Plate& plate, const Array<double>& around,
+                         const Array<double>& logs) {
   const int n = int(plate.rim.size());
   const auto at = [&](int i) { return mesh.getVertices()[plate.rim[i]].asPoint(); };
   Array<double> lengths(n), bends(n), directions(n), angles(n);
   double missing = 2 * pi;
   Vector before = at(0) - at(n - 1);
   for (int i = 0; i < n; ++i) {
-    const Vector side = at((i + 1) % n) - at(i);
-    lengths[i] = side.length();
+    const int next = (i + 1) % n;
+    const Vector side = at(next) - at(i);
+    lengths[i] = side.length() * std::exp((logs[plate.rim[i]] + logs[plate.rim[next]]) / 2);
     bends[i] = std::atan2(cross(before, side).length(), before * side);
     angles[i] = 2 * pi - around[plate.rim[i]];
     if (plate.rim[i] != plate.hinge) missing -= pi - angles[i];
@@ -309,11 +327,12 @@ std::vector<Plate> findPlates(const MeshBoundaries& loops, int outline, int numV
 // Holes without a plate have one scale all around, or that of the outline if they touch it.
 std::optional<SurfaceScales> findScales(const CompactMesh& mesh, const MeshBoundaries& loops,
                                         const Rims& rims, int outer, std::vector<Plate>& plates) {
+  constexpr int kRounds = 3;
+  Array<bool> hasPlate(loops.size());
+  for (const Plate& plate : plates) hasPlate[plate.loop] = true;
   Array<int> rimOf(mesh.getNumVertices()), unknownOfRim(loops.size());
   std::fill(rimOf.begin(), rimOf.end(), -1);
   std::fill(unknownOfRim.begin(), unknownOfRim.end(), -1);
-  Array<bool> hasPlate(loops.size());
-  for (const Plate& plate : plates) hasPlate[plate.loop] = true;
   for (int i = 0; i < loops.size(); ++i) {
     if (hasPlate[i]) continue;
     for (const int v : std::span(loops.getStart(i), loops.getLength(i)))
@@ -344,18 +363,30 @@ std::optional<SurfaceScales> findScales(const CompactMesh& mesh, const MeshBound
   for (int i = 0; i < loops.size(); ++i) {
     if (!hasPlate[i]) add(*loops.getStart(i), pi * (loops.getLength(i) - 2));
   }
+  SurfaceScales scales{Array<double>(unknowns.size())};
   for (Plate& plate : plates) {
     plate.middle = numUnknowns++;
-    const Array<double> angles = findAngles(mesh, plate, rims.angles);
+    const Array<double> angles = findAngles(mesh, plate, rims.angles, scales.logs);
     for (int i = 0; i < angles.size(); ++i) add(plate.rim[i], angles[i]);
   }
   for (const int v : between) b[unknowns[v]] = 0;
   SparseFactor factor;
   if (!factor.factorize(findLaplacian(mesh, unknowns, numUnknowns, plates))) return std::nullopt;
-  factor.solve(b);
-  SurfaceScales scales{Array<double>(unknowns.size())};
-  for (int v = 0; v < unknowns.size(); ++v) {
-    if (unknowns[v] >= 0) scales.logs[v] = b[unknowns[v]];
+  for (int round = 1;; ++round) {
+    NVector x = b;
+    factor.solve(x);
+    for (int v = 0; v < unknowns.size(); ++v) {
+      if (unknowns[v] >= 0) scales.logs[v] = x[unknowns[v]];
+    }
+    if (round == kRounds || plates.empty()) break;
+    // Stiff plates also keep rims from closing, so these are bent by as much more.
+    const Array<double> around = findAnglesAround(mesh, rims, scales.logs);
+    for (const Plate& plate : plates) {
+      if (plate.hinge >= 0) continue;
+      const Array<double> angles = findAngles(mesh, plate, around, scales.logs);
+      for (int i = 0; i < angles.size(); ++i)
+        add(plate.rim[i], angles[i] + around[plate.rim[i]] - 2 * pi);
+    }
   }
   scales.stretch = findStretch(mesh, scales.logs);
   if (!std::isfinite(scales.stretch)) return std::nullopt;

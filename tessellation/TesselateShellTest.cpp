@@ -183,6 +183,20 @@ TEST(TesselateShell, AWallAndTheSlantingLidOnItShareNoTriangle) {
           << deviation << ", " << degrees;
 }
 
+TEST(TesselateShell, PartsOfACreasedWallKeepItsArea) {
+  const std::vector<krLinear::Point2> profile{{0, 0}, {10, 50}, {25, 10}, {40, 40}};
+  double length = 0;
+  for (size_t i = 1; i < profile.size(); ++i) length += distance(profile[i - 1], profile[i]);
+  const krNQ::NQSharedHandle<nq_spline> folded(spline(1, {0, 1, 2, 3}, profile).toNQ());
+  const Shell shell = shellOf(nq_srf_extr_bs(folded.get(), kZAxis, 10, 0, 1));
+  const double start[] = {0, 0.1}, end[] = {3, 0.9};
+  const krNQ::OwnedCurve cut(nq_crv_line_2pt(start, end, 2));
+  int added = 0, e1, e2;
+  ASSERT_EQ(nq_f_split_t(shell->face, nullptr, cut, 0, 1e-4, 0, &added, &e1, &e2), 0);
+  EXPECT_EQ(added, 1);
+  EXPECT_NEAR(measure(tessellate(shell, adaptive(0.01, 5))).area, 10 * length, 1e-3);
+}
+
 TEST(TesselateShell, ALoneTriangleFacesUpWhicheverWayItsLoopRuns) {
   for (const Polygon& corners :
        {Polygon{{0, 0}, {1, 0}, {0, 1}}, Polygon{{0, 0}, {0, 1}, {1, 0}}}) {

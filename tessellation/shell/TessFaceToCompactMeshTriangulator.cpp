@@ -73,7 +73,7 @@ bool TessFaceToCompactMeshTriangulator::computeCDT(krGeom::CompactMesh& mesh) {
 bool TessFaceToCompactMeshTriangulator::computeCDT(bool withInvalidHoles) {
   if (!init(withInvalidHoles)) return false;
   if (triangulate()) {
-    turnEdgesAtBorder(m_face->reversesNormals(), m_successors, m_workSpace);
+    turnEdgesAtBorder(m_face->getFaceSurface(), m_successors, m_workSpace);
     if (m_deviation)
       splitStrayEdges(m_face->getFaceSurface(), m_successors, *m_deviation, m_workSpace);
     return true;

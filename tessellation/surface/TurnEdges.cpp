@@ -16,12 +16,13 @@ namespace krTess {
 
 namespace {
 
+using krLinear::Vector;
 using Triangle = std::array<int, 3>;
 
 class EdgeTurner {
  public:
-  EdgeTurner(bool flipNormals, const kr::vector<int>& successors, compactMeshWorkSpace& mesh)
-      : m_flipNormals(flipNormals), m_successors(successors), m_mesh(mesh) {}
+  EdgeTurner(const FaceSurface& face, const kr::vector<int>& successors, compactMeshWorkSpace& mesh)
+      : m_face(face), m_successors(successors), m_mesh(mesh) {}
 
   void run() {
     for (int i = 0; i < m_mesh.triangles.size(); i += 3) addIfStanding(i);
@@ -53,18 +54,27 @@ class EdgeTurner {
     constexpr double kLeastFacing = 0.94;  // 20 degrees
     const Triangle t = triangleAt(i);
     if (std::ranges::all_of(t, [this](int corner) { return isOnBorder(corner); }) &&
-        facing(t) < kLeastFacing)
+        facing(t, sumOfNormals(t)) < kLeastFacing && facing(t) < kLeastFacing)
       m_open.push_back(i);
   }
 
-  // The cosine of the angle to the surface; 1 for a triangle without area.
+  Vector sumOfNormals(const Triangle& t) const {
+    return m_mesh.normals[t[0]] + m_mesh.normals[t[1]] + m_mesh.normals[t[2]];
+  }
+
+  // The cosine of the angle to the surface, in the triangle's middle: on a crease the corners have
+  // the normals of one side. 1 for a triangle without area.
   double facing(const Triangle& t) const {
+    const auto& uvs = m_mesh.uvs;
+    const krLinear::Point2 middle((uvs[t[0]].x + uvs[t[1]].x + uvs[t[2]].x) / 3,
+                                  (uvs[t[0]].y + uvs[t[1]].y + uvs[t[2]].y) / 3);
+    return facing(t, evaluateFace(m_face, middle).normal);
+  }
+  double facing(const Triangle& t, const Vector& normal) const {
     const auto& p = m_mesh.points;
-    const krLinear::Vector area = cross(p[t[1]] - p[t[0]], p[t[2]] - p[t[0]]),
-                           normal =
-                               m_mesh.normals[t[0]] + m_mesh.normals[t[1]] + m_mesh.normals[t[2]];
+    const Vector area = cross(p[t[1]] - p[t[0]], p[t[2]] - p[t[0]]);
     const double size = std::sqrt(area.length2() * normal.length2());
-    return size > 0 ? (m_flipNormals ? -(area * normal) : area * normal) / size : 1;
+    return size > 0 ? (m_face.flipNormal ? -(area * normal) : area * normal) / size : 1;
   }
 
   // Where a border is folded, two triangles may pass a side the same way. It stays.
@@ -125,7 +135,7 @@ class EdgeTurner {
     return {turn.other, turn.first, turn.second, after};
   }
 
-  const bool m_flipNormals;
+  const FaceSurface& m_face;
   const kr::vector<int>& m_successors;
   compactMeshWorkSpace& m_mesh;
   std::vector<int> m_open;
@@ -134,9 +144,9 @@ class EdgeTurner {
 
 }  // namespace
 
-void turnEdgesAtBorder(bool flipNormals, const kr::vector<int>& successors,
+void turnEdgesAtBorder(const FaceSurface& face, const kr::vector<int>& successors,
                        compactMeshWorkSpace& mesh) {
-  EdgeTurner(flipNormals, successors, mesh).run();
+  EdgeTurner(face, successors, mesh).run();
 }
 
 }  // namespace krTess

@@ -99,10 +99,10 @@ TEST_F(Effects, BrightnessIsLightTimesColour) {
                           {u"transparencyColor", u"0.1 0.1 0.1"}}),
       0);
   expectRgb(middleOf(material(u"LumiVist", {kOrange})), {0.5, 0.25, 0});
-  // A label is lit, though the part below isn't.
+  // A label needs no light where the part below needs none.
   object->getAppearance()->clearLayerMaterials();
   object->getAppearance()->insertLayerMaterial(material(u"TPF", {kOrange}), 0);
-  expectRgb(middleOf(material(u"Unlit")), {0.5, 0.25, 0});
+  expectRgb(middleOf(material(u"Unlit")), {1, 0.5, 0});
 }
 
 TEST_F(Effects, DisplayColoursBecomeLightOnRequest) {

@@ -142,7 +142,8 @@ DataRef EFWorkerLumiVist::createData(AppearanceRef appearance, int layer, Parame
 
   const bool transparent = data->getChannelValue(channel::kTransparency, property::kSource);
   data->setMaterialType(u"LumiVist");
-  data->setChannelValue(setting::kUnlit, m_unlit);
+  const auto base = appearance->getMaterial();  // lamps are seldom linked to a part without light
+  data->setChannelValue(setting::kUnlit, m_unlit || (base && isUnlitType(base->getType())));
   data->setTransparent(transparent);
   data->setTransparencyPass(transparent);
   data->setColorless(isColorless(*data, values));

@@ -3,18 +3,6 @@
 namespace krDrawBridge {
 using krSupport::Parameter;
 
-namespace {
-
-bool hasLitLabel(const krScene::Appearance& appearance) {
-  for (int layer = 1; layer <= appearance.getLayerMaterialCount(); ++layer)
-    if (const auto material = EFWorker::layerMaterial(appearance, layer);
-        material && !EFWorker::isUnlitType(material->getType()))
-      return true;
-  return false;
-}
-
-}  // namespace
-
 bool EFWorkerUnlit::accepts(const IString& type) const { return isUnlitType(type); }
 
 DataRef EFWorkerUnlit::createData(AppearanceRef appearance, int layer, ParametersRef) {
@@ -47,12 +35,8 @@ DataRef EFWorkerUnlit::createData(AppearanceRef appearance, int layer, Parameter
 }
 
 SchemeDataRef EFWorkerUnlit::createGraphicSchemeData(AppearanceRef appearance) {
-  const bool isLit = hasLitLabel(*appearance);
-  const SchemeDataRef request = isLit ? EFWorkerLumiVist::createGraphicSchemeData(appearance)
-                                      : EFWorker::createGraphicSchemeData(appearance);
-  const int receives = shadowReceiveCode(request->getParameters());
-  request->setUseLights(isLit && receives != code::kReceiveEnvironment);
-  request->setUseShadows(receives != code::kNone);
+  const SchemeDataRef request = EFWorker::createGraphicSchemeData(appearance);
+  request->setUseShadows(shadowReceiveCode(request->getParameters()) != code::kNone);
   return request;
 }
 

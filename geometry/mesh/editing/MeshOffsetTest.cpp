@@ -267,6 +267,17 @@ TEST_F(MeshOffsetTest, BodiesWithThinRimsAreHollow) {
   }
 }
 
+// The sides of the rib, continued, have the distance from each other in the block, far from its
+// end.
+TEST_F(MeshOffsetTest, RibsOnBlocksLeaveTheirHollows) {
+  const kr::vector<krLinear::Point> profile = {{0, 0, -0.25}, {0, 0, -1.25}, {8, 0, -1.5},
+                                               {8, 0, -4},    {18, 0, -4},   {18, 0, 10},
+                                               {8, 0, 10},    {8, 0, 0}};
+  m_mesh = makePrism(profile, 23);
+  const std::unique_ptr<CompactMesh> hollow(offset(1).calculate(false));
+  EXPECT_NEAR(std::abs(volume(*hollow)), 8 * 12 * 21, 1);
+}
+
 // The first places of copies at the pot's rim are in the lid.
 TEST_F(MeshOffsetTest, PotsKeepTheirDistanceFromLidsThatLieOnThem) {
   CompactMesh pot = makeStack({{10, 8, 0}, {10, 8, 20}, {7, 5, 20}, {7, 5, 3}});
@@ -320,6 +331,14 @@ TEST_F(MeshOffsetTest, SlotsOfHeatSinksBecomeSolid) {
         (width + 2 * kDistance) * (kHeight + 2 * kDistance) * (kLength + 2 * kDistance);
     EXPECT_NEAR(std::abs(volume(*copy)), expected, 1e-4 * expected) << slot;
   }
+}
+
+TEST_F(MeshOffsetTest, SlotsThatWidenBecomeSolid) {
+  const kr::vector<krLinear::Point> profile = {{0, 0, 0}, {7, 0, 0}, {7, 0, 8}, {5, 0, 8},
+                                               {4, 0, 2}, {3, 0, 2}, {2, 0, 8}, {0, 0, 8}};
+  m_mesh = makePrism(profile, 10);
+  const std::unique_ptr<CompactMesh> copy(offset(-2).calculate(false));
+  EXPECT_NEAR(std::abs(volume(*copy)), 11 * 12 * 14, 1);
 }
 
 // Folded up from five rectangles that share the bottom's corners only.

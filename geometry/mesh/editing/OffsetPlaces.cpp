@@ -139,8 +139,10 @@ class PlaceFinder {
       if (!m_surface.normal(t).isValid()) continue;
       const std::optional<Point> closest = closestOn(t, place);
       const bool isBeyond = closest && distance(*closest, place) > farthest;
-      planes.append({m_surface.normal(t), isBeyond ? middleBefore(t) : 1});
-      isBetween |= planes.back().least < 1;
+      const std::optional<OffsetPlane> middle = isBeyond ? middleBefore(t) : std::nullopt;
+      const bool isPast = middle && middle->miss(copy.way) < 0;
+      planes.append(isPast ? *middle : OffsetPlane{m_surface.normal(t)});
+      isBetween |= isPast;
     }
     if (!isBetween) return;
     const std::optional<Vector> way = findOffsetWay(planes);
@@ -149,27 +151,31 @@ class PlaceFinder {
     copy.state = OffsetPlace::kMoved;
   }
 
-  // How far it is from a triangle around the vertex to the middle between it and what faces it, or
-  // 1 if that is farther. Seen from a point away from the vertex, where other sides may be closer.
-  double middleBefore(int triangle) const {
+  // The middle between a triangle around the vertex and what faces it, if that is closer than two
+  // distances. Looked for from a point away from the vertex, where other sides may be closer.
+  std::optional<OffsetPlane> middleBefore(int triangle) const {
     constexpr int kMostSteps = 6;  // more than one where the distance leads through what faces it
     constexpr double kAway = 4, kOwn = 0.99;
-    constexpr double kFacing = -0.99;  // up to 8 degrees: in V grooves the copy would be tilted
+    constexpr double kFacing = -0.8;  // up to 37 degrees
     const Normal& normal = m_surface.normal(triangle);
+    const double distance = m_surface.distance();
     Vector median;
     for (const int v : m_surface.mesh().getTriangles()[triangle].vertices)
       median += (m_surface.point(v) - m_start) / 2;
-    const double most = kAway * std::abs(m_surface.distance()) / median.length();
+    const double most = kAway * std::abs(distance) / median.length();
     const Point start = m_start + median * std::min(0.5, most);
-    double middle = 1, way = 1;
+    std::optional<OffsetPlane> middle;
+    double way = 1;
     for (int step = 0; step < kMostSteps; ++step) {
-      const OffsetSurface::Foot foot =
-          m_surface.footOf(start - normal * (way * m_surface.distance()));
+      const OffsetSurface::Foot foot = m_surface.footOf(start - normal * (way * distance));
       if (foot.triangle < 0 || foot.gap > kOwn * way) break;
-      const double width = (start - foot.point) * normal / m_surface.distance();
-      const bool isFacing = width > 0 && m_surface.normal(foot.triangle) * normal < kFacing;
+      const Normal& facing = m_surface.normal(foot.triangle);
+      const double width = (start - foot.point) * normal / distance;
+      const bool isFacing = width > 0 && facing * normal < kFacing;
       way = isFacing ? width / 2 : way / 2;
-      if (isFacing) middle = way;
+      if (!isFacing) continue;
+      const Vector across = normal - facing;  // as far from one plane as from the other
+      middle = {Normal(across), (foot.point - m_start) * facing / (distance * across.length())};
     }
     return middle;
   }
@@ -184,7 +190,8 @@ class PlaceFinder {
     // Out of grooves the way may be long, and below flat slopes the place is far from the rim.
     // Without a limit tight places of scans have more folds.
     const bool isOutwards = m_surface.distance() < 0;
-    const double farthest = isOutwards ? 10 : std::max(4 * copy.way.length(), longestTip());
+    const double near = 4 * copy.way.length();
+    const double farthest = isOutwards ? 10 : std::max(near, longestTip());
     for (int i = 0; i < m_numAround; ++i) addPlane(m_around[i]);
     m_numOwn = m_planes.size();
     Vector way = copy.way;
@@ -194,7 +201,8 @@ class PlaceFinder {
       const OffsetSurface::Foot foot = m_surface.footOf(at(way));
       if (foot.triangle < 0) return false;
       if (foot.isInside) inner = way;
-      if (foot.isInside && foot.gap > 1 - kExact) {
+      const bool isNear = isOutwards || way.length() <= near;
+      if (foot.isInside && foot.gap > 1 - kExact && (isNear || isBetweenSides(way))) {
         copy = {OffsetPlace::kMoved, normalAt(way), shorten(way, foot.gap)};
         if (isSettled) return true;
         isSettled = true;  // turned to this place, the planes may lead to a nearer one
@@ -213,6 +221,16 @@ class PlaceFinder {
       way = *next;
     }
     return false;
+  }
+
+  // Whether the surface is at all planes on which the way ends. The sides of a thin wall,
+  // continued, can have the distance from each other in a thick part that is far away.
+  bool isBetweenSides(const Vector& way) const {
+    constexpr double kHalf = 0.5, kMost = 0.6;
+    return std::ranges::none_of(m_planes, [&](const OffsetPlane& plane) {
+      return plane.miss(way) > -1e-3 &&
+             m_surface.footOf(at(way - plane.normal * kHalf)).gap > kMost;
+    });
   }
 
   // How far a triangle around the vertex leads from it, in distances.
@@ -256,8 +274,8 @@ class PlaceFinder {
     m_planes[i] = {normal, 1 + (m_start - *closest) * normal / m_surface.distance()};
   }
 
-  // Of the surface that consists of the planes on which the way ends: the direction of the shortest
-  // way to them, which unlike their mean faces away from none.
+  // Of the surface that consists of the planes on which the way ends: their mean or, if that faces
+  // away from one, the direction of the shortest way to them.
   Normal normalAt(const Vector& way) const {
     kr::vector<OffsetPlane> reached;
     Vector sum;
@@ -266,6 +284,8 @@ class PlaceFinder {
       reached.append({plane.normal});
       sum += plane.normal;
     }
+    const auto isBehind = [&](const OffsetPlane& plane) { return plane.normal * sum <= 0; };
+    if (std::ranges::none_of(reached, isBehind)) return Normal(sum);
     return Normal(findOffsetWay(reached).value_or(sum));
   }
 

@@ -401,8 +401,9 @@ bool tpf_write_model::isAlreadyThere(SavedModel& saved, const model_saved_states
 }
 
 // Whether the part's old file would become the one that was written last if it was read, got the
-// same boxes and was saved. Then nothing else is new but the order of packets, as in the first file
-// of a definition. The boxes are others when those of the parts in it are.
+// same boxes and settings, and was saved. Then nothing else is new but the order of packets, as in
+// the first file of a definition. The boxes are others when those of the parts in it are, and an
+// assembly's level brings its settings also to parts that have no shapes of their own.
 bool tpf_write_model::holdsSameAs(const model& part, const SavedModel& saved) const {
   const kr::Reference<model> old = kr::Reference(new tpf_read_model(saved.file.path))->readModel();
   if (!old || old->lod.getAllDetails().size() != part.lod.getAllDetails().size()) return false;
@@ -416,6 +417,13 @@ bool tpf_write_model::holdsSameAs(const model& part, const SavedModel& saved) co
   const std::vector<bounding_box*> ours = boxesOf(part), theirs = boxesOf(*old);
   if (ours.size() != theirs.size()) return false;
   for (std::size_t i = 0; i < ours.size(); ++i) *theirs[i] = *ours[i];
+  for (int i = old->tessellationSettings.getNumSettings();
+       i < part.tessellationSettings.getNumSettings(); ++i) {
+    const tessellation_settings& level = *part.tessellationSettings.getTessellationSettings(i);
+    tessellation_settings& same = *old->tessellationSettings.createForAssembly(level.getName());
+    same.assign(level);
+    if (!level.isModified()) same.clearModified();
+  }
   return wouldBecome(*old, saved.file.path, saved.state.content);
 }
 

@@ -346,6 +346,8 @@ TEST(tpf_write_model, OnlyEditsOfOnePartCanBeInEachOthersWay) {
   const kr::Reference<model> viewed = open();
   viewed->lod.createLevel(
       viewed->tessellationSettings.createTessellationSettings(new label("view")));
+  ASSERT_TRUE(saveAll(*viewed));
+  EXPECT_FALSE(wheel.isOutOfDate());  // nothing was made of its meshes
   paint(wheel, "green");
   ASSERT_TRUE(saveAll(*ours));
   EXPECT_TRUE(saveAll(*viewed));

@@ -12,23 +12,22 @@
 namespace krGeom {
 namespace {
 
-using krLinear::Vector;
-
 class CornerFinder {
  public:
-  CornerFinder(const CompactMesh& mesh, const MeshAdjVertices& neighbours,
+  CornerFinder(const CompactMesh& mesh, const MeshPlaces& places, const MeshAdjVertices& neighbours,
                const MeshBoundaries& boundaries)
       : m_mesh(mesh),
+        m_places(places),
         m_neighbours(neighbours),
         m_boundaries(boundaries),
         m_channels(mesh),
         m_numTouches(boundaries.size()) {}
 
-  JoinedSets find(const MeshPlaces& places, const kr::list<int>& loops) {
+  JoinedSets find(const kr::list<int>& loops) {
     for (const int loop : std::set<int>(loops.begin(), loops.end())) {
       if (loop < 0 || loop >= m_boundaries.size()) continue;
       std::for_each(m_boundaries.getStart(loop), m_boundaries.getEnd(loop), [&](int v) {
-        m_passes.push_back({places(v), loop, v});
+        m_passes.push_back({m_places(v), loop, v});
       });
     }
     std::ranges::stable_sort(m_passes, {}, &Pass::place);
@@ -69,23 +68,35 @@ class CornerFinder {
   }
 
   bool areOne(const Pass& a, const Pass& b) const {
-    return (a.loop == b.loop || hangs(a.loop) || hangs(b.loop)) &&
-           m_channels.agree(a.vertex, b.vertex) && !runBesideEachOther(a.vertex, b.vertex);
+    if (!m_channels.agree(a.vertex, b.vertex)) return false;
+    if (a.loop == b.loop) return !haveCommonNeighbour(a.vertex, b.vertex);
+    return (hangs(a.loop) || hangs(b.loop)) && !runBesideEachOther(a.vertex, b.vertex);
   }
 
   // Whether most corners on the rim touch others: the piece hangs in a hole by them. Pieces that
   // touch otherwise have holes of their own.
   bool hangs(int loop) const { return 2 * m_numTouches[loop] > m_boundaries.getLength(loop); }
 
-  // As along a slit, or where layers meet. What is between is no hole.
+  // Where layers meet, or at a slit: their edges would become one, too.
+  bool haveCommonNeighbour(int v, int w) const {
+    return areAnyNeighbours(v, w, [&](int a, int b) { return m_places(a) == m_places(b); });
+  }
+
+  // As the sides of a cut do, also if they have other corners.
   bool runBesideEachOther(int v, int w) const {
     constexpr double kNarrowest = 0.1;  // some six degrees
+    return areAnyNeighbours(v, w, [&](int a, int b) {
+      const krLinear::Vector edge = at(a) - at(v), other = at(b) - at(w);
+      const double along = edge * other;
+      return along > 0 && cross(edge, other).length() <= kNarrowest * along;
+    });
+  }
+
+  template <class Test>
+  bool areAnyNeighbours(int v, int w, const Test& test) const {
     for (int i = 0; i < m_neighbours.numVertices(v); ++i) {
-      const Vector edge = at(m_neighbours.vertexIndices(v)[i]) - at(v);
       for (int k = 0; k < m_neighbours.numVertices(w); ++k) {
-        const Vector other = at(m_neighbours.vertexIndices(w)[k]) - at(w);
-        const double along = edge * other;
-        if (along > 0 && cross(edge, other).length() <= kNarrowest * along) return true;
+        if (test(m_neighbours.vertexIndices(v)[i], m_neighbours.vertexIndices(w)[k])) return true;
       }
     }
     return false;
@@ -94,6 +105,7 @@ class CornerFinder {
   krLinear::Point at(int v) const { return m_mesh.getVertices()[v].asPoint(); }
 
   const CompactMesh& m_mesh;
+  const MeshPlaces& m_places;
   const MeshAdjVertices& m_neighbours;
   const MeshBoundaries& m_boundaries;
   const VertexChannels m_channels;
@@ -107,7 +119,7 @@ int findHoleCorners(const CompactMesh& mesh, const MeshAdjVertices& neighbours,
                     const MeshBoundaries& boundaries, const kr::list<int>& loops, Remap& joined) {
   const MeshPlaces places(mesh);
   if (!places.areShared()) return 0;
-  JoinedSets corners = CornerFinder(mesh, neighbours, boundaries).find(places, loops);
+  JoinedSets corners = CornerFinder(mesh, places, neighbours, boundaries).find(loops);
   int numJoined = 0;
   joined.resize(mesh.getNumVertices(), mesh.getNumVertices());
   for (int v = 0; v < mesh.getNumVertices(); ++v) {

@@ -281,11 +281,13 @@ TEST_F(MeshHoleFillTest, WhatHangsInAHoleBecomesPartOfIt) {
 // Making a mesh manifold parts the corner in which two holes touch, which so become one loop.
 TEST_F(MeshHoleFillTest, HolesThatTouchInAPartedCornerGetNoFold) {
   std::mt19937 random(1);
-  for (const bool hasSeam : {false, true}) {
+  for (const auto& [hasSeam, stretch] : {std::pair(false, 1.f), {true, 1.f}, {false, 30.f}}) {
     for (const auto& [first, second] : {std::pair(14, 29), {15, 28}, {17, 30}, {17, 26}}) {
       m_mesh = test::makeSheet(7);
-      for (int v = 0; v < m_mesh.getNumVertices(); ++v)
+      for (int v = 0; v < m_mesh.getNumVertices(); ++v) {
+        m_mesh.getVertices()[v].x *= stretch;
         m_mesh.getVertices()[v].z = 0.1f * float(random() % 100) / 100;
+      }
       const double area = meshArea(m_mesh, MeshChannel::kVertices);
       if (hasSeam) changePicture(3);
       int t = -1;

@@ -183,6 +183,19 @@ void addOpenEdges(const nq_face* face, std::vector<nq_tedge*>& edges) {
       if (!edge->twin && edge->crv && edge->pcrv && face->srf) edges.push_back(edge);
 }
 
+// Whether an open edge is a hole of its own in the shell. Then both its ends are one corner, and no
+// other face can come to it.
+bool isWholeHole(const nq_tedge* edge) {
+  const nq_tedge* at = edge->next;  // goes around the corner at the edge's end
+  bool startsThere = true;
+  while (at->twin) {
+    if (at->rev != at->twin->rev) startsThere = !startsThere;
+    at = startsThere ? at->twin->prev : at->twin->next;
+    startsThere = !startsThere;
+  }
+  return at == edge && startsThere;
+}
+
 // A face that is joined to the open edges of others.
 struct FaceJoining {
   void joinEdges(bool withShort);
@@ -222,6 +235,23 @@ void FaceJoining::joinEdges(bool withShort) {
     }
 }
 
+// Each edge that was joined at a corner may be off by the tolerance, so the corners of all faces
+// there lie farther apart, and a short piece of an edge may be left. It goes.
+void closeCorners(const nq_shell* shell, double tol) {
+  constexpr double kLongest = 4;  // tolerances, for a corner with as many joined edges
+  std::vector<nq_tedge*> open;
+  for (const nq_face* face : nqi::Ring(shell->face)) addOpenEdges(face, open);
+  for (nq_tedge* edge : open) {
+    if (!isWholeHole(edge)) continue;
+    const double length = nq_len_crv(edge->crv, 0);
+    if (!(length <= kLongest * tol)) continue;
+    for (nq_tedge* neighbour : {edge->prev, edge->next})
+      neighbour->tol = std::max(neighbour->tol, length);
+    edge->bnd->te = edge->next;
+    nq_db_te(edge);
+  }
+}
+
 }  // namespace
 
 int nq_sh_join_face_e(nq_shell* shell, nq_face* face, double tol, double, int, int n) {
@@ -238,5 +268,6 @@ int nq_sh_join_face_e(nq_shell* shell, nq_face* face, double tol, double, int, i
   nqi::append(shell->face, face);
   face->sh = shell;
   nq_boxdel(shell);
+  closeCorners(shell, tol);
   return joining.joined;
 }

@@ -115,4 +115,25 @@ TEST(FaceJoining, AShortEdgeWaitsForItsNeighbour) {
   EXPECT_EQ(nq_sh_join_face_e(shell, sliver, kTolerance, kTolerance, 0, 10), 1);
 }
 
+// Three triangles around a point, whose corners lie 0.9 tolerances apart in turn.
+TEST(FaceJoining, NoPieceOfAnEdgeIsLeftAtACorner) {
+  constexpr double kTolerance = 0.01;
+  const double rim[][3] = {{2, 0, 0}, {-1, 2, 0}, {-1, -2, 0}};
+  for (double sense : {1, -1}) {
+    nq_face* faces[3] = {};
+    for (int i : {0, 1, 2}) {
+      const double corner[3] = {0.9 * sense * i * kTolerance, 0, 0};
+      Curve outline(nq_crv_line_2pt(corner, rim[i], 3));
+      nq_crv_app_bs(outline, nq_bs_line_2pt(rim[i], rim[(i + 1) % 3], 3));
+      nq_crv_app_bs(outline, nq_bs_line_2pt(rim[(i + 1) % 3], corner, 3));
+      ASSERT_EQ(NQI_createPlanarTrimSurface(outline, &faces[i], 0), 0);
+    }
+    Shell shell(nq_sh_face(faces[0]));
+    for (int i : {1, 2})
+      EXPECT_EQ(nq_sh_join_face_e(shell, faces[i], kTolerance, kTolerance, 0, 10), i);
+    EXPECT_EQ(nq_n_sh_null_twin(shell, 0), 3);
+    EXPECT_EQ(krNQ::nq_check(shell, nullptr), 0);
+  }
+}
+
 }  // namespace

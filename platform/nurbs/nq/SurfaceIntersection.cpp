@@ -22,6 +22,23 @@ SurfaceSurface* workOf(nq_Hspsp* data) {
   return data ? static_cast<SurfaceSurface*>(data->work) : nullptr;
 }
 
+// A shorter one would lie between knots that count as one.
+bool isSpan(const Place& a, const Place& b) { return nqi::Tracer::length(a, b) > NQ_tol_knot; }
+
+// Of places at one point the first and the last count, which are the two sides of a joint; at an
+// end of the path only the one that lies on a span.
+std::vector<Place> endsOfSpans(const std::vector<Place>& places) {
+  std::vector<Place> kept;
+  for (size_t i = 0; i < places.size(); ++i)
+    if ((i > 0 && isSpan(places[i - 1], places[i])) ||
+        (i + 1 < places.size() && isSpan(places[i], places[i + 1])))
+      kept.push_back(places[i]);
+  if (kept.empty()) return places;
+  nq_V_copy(places.front().P, kept.front().P, 3);
+  nq_V_copy(places.back().P, kept.back().P, 3);
+  return kept;
+}
+
 // One piece as a cubic in seven coordinates: the point and both pairs of parameters, these scaled
 // to lengths in space, so that one tolerance serves all.
 struct Piece {
@@ -29,7 +46,7 @@ struct Piece {
   double scale[4];
 
   Piece(const nqi::Tracer::Path& path, const SurfaceSurface& work, double& start) {
-    const std::vector<Place>& places = path.places;
+    const std::vector<Place> places = endsOfSpans(path.places);
     std::vector<std::array<double, 4>> speeds(places.size());
     for (size_t i = 0; i < places.size(); ++i)
       for (int s : {0, 1}) {
@@ -62,7 +79,7 @@ struct Piece {
     add(places[0], 0);
     for (size_t i = 1; i < places.size(); ++i) {
       const double length = nqi::Tracer::length(places[i - 1], places[i]);
-      if (length == 0) {  // the two sides of a joint
+      if (!isSpan(places[i - 1], places[i])) {  // the two sides of a joint
         add(places[i], 0);
         b.t.push_back(start);
         continue;

@@ -2,7 +2,9 @@
 #include <map>
 #include <numbers>
 #include <random>
+#include <utility>
 
+#include "krNQ/shells.h"
 #include "nq/Ring.h"
 #include "nq/TestShapes.h"
 #include "nq/nq_intersect.h"
@@ -241,8 +243,21 @@ TEST(SurfaceIntersection, AJumpOfThePaceDoesntPartTheCurve) {
   }
 }
 
-// Ellipses in the bowl z = x * x + y * y, whose parameters go on at another pace behind u = at.
-// They begin hardly before that, or reach beyond it by less than a step.
+// z = x * x + y * y. Its parameters go on at another pace behind u = at.
+Surface bowl(double at, double pace) {
+  nq_surface* s = nq_get_bi_Bez(2, 2, 0, 0, 3);
+  int i = 0;
+  for (nq_snd* row = s->first; row; row = row->nu)
+    for (nq_snd* node = row; node; node = node->nv, ++i) {
+      const int x = i / 3 - 1, y = i % 3 - 1;
+      node->crd[0] = x, node->crd[1] = y, node->crd[2] = (x ? 1 : -1) + (y ? 1 : -1);
+    }
+  nq_srf_add_knu(at, 2, s, NQ_tol_knot);
+  *s->end->ku = at + pace * (1 - at);
+  return s;
+}
+
+// Ellipses that begin hardly before the jump, or reach beyond it by less than a step.
 TEST(SurfaceIntersection, AClosedCurveBesideAJumpOfThePaceEndsAtItsStart) {
   const struct {
     double at, pace, height, slope, tol;
@@ -250,19 +265,9 @@ TEST(SurfaceIntersection, AClosedCurveBesideAJumpOfThePaceEndsAtItsStart) {
       {0.28, 5, 0.53, -0.11, 1e-4}, {0.28, 20, 0.33, -0.23, 1e-5}, {0.0263, 0.1, 0.9, 0, 1e-4}};
   for (const auto& [at, pace, height, slope, tol] : cases) {
     SCOPED_TRACE(height);
-    const Surface bowl(nq_get_bi_Bez(2, 2, 0, 0, 3));
-    int i = 0;
-    for (nq_snd* row = bowl->first; row; row = row->nu)
-      for (nq_snd* node = row; node; node = node->nv, ++i) {
-        const int x = i / 3 - 1, y = i % 3 - 1;
-        node->crd[0] = x, node->crd[1] = y, node->crd[2] = (x ? 1 : -1) + (y ? 1 : -1);
-      }
-    nq_srf_add_knu(at, 2, bowl, NQ_tol_knot);
-    *bowl->end->ku = at + pace * (1 - at);
-
     const double C[3] = {0, 0, height}, N[3] = {0, -slope, 1};
-    const Surface cutter = plane(C, N, 3);
-    nq_Hsegs h{bowl, cutter, 0, tol, 0, nullptr};
+    const Surface whole = bowl(at, pace), cutter = plane(C, N, 3);
+    nq_Hsegs h{whole, cutter, 0, tol, 0, nullptr};
     EXPECT_EQ(nq_xss_3cvs(&h), 0);
     EXPECT_EQ(h.n, 1);
     const double width = std::sqrt(height + slope * slope / 4),
@@ -386,6 +391,23 @@ TEST(SurfaceIntersection, GivingUpIsAFailure) {
 Surface rectangle(std::array<double, 3> P, std::array<double, 3> U, std::array<double, 3> V) {
   return nq_srf_pln(P.data(), U.data(), V.data());
 }
+// In metres, where ends are exact enough to count as apart from the jump, though its knot doesn't.
+TEST(SurfaceIntersection, ACurveMayBeginRightBesideAJumpOfThePace) {
+  const double toleranceInMillimetres = std::exchange(NQ_tol_dist, 1e-3 * NQ_tol_dist);
+  const Surface whole = bowl(0.5, 0.1);
+  for (double before : {0.0, 6e-10, 1e-9, 1.5e-9, 1e-8}) {
+    const Surface cutter = rectangle({-before, 0, -1}, {0.5, 0, -1}, {-before, 0, 5});
+    nq_Hsegs h{whole, cutter, 0, 1e-8, 0, nullptr};
+    EXPECT_EQ(nq_xss_3cvs(&h), 0);
+    EXPECT_EQ(h.n, 1);
+    for (const nq_xseg* segment : nqi::Ring(h.first))
+      for (const nq_curve* c : {segment->crv, segment->uv0, segment->uv1})
+        EXPECT_EQ(krNQ::nq_check(c, nullptr), 0) << before;
+    nq_db_Hsegs_contents(&h);
+  }
+  NQ_tol_dist = toleranceInMillimetres;
+}
+
 // The other surface ends hardly before the crease, and stands upright on it or nearly lies in it.
 TEST(SurfaceIntersection, AShortStretchBesideACreaseIsKept) {
   for (const double rise : {1.0, 0.02}) {

@@ -267,6 +267,16 @@ TEST_F(MeshOffsetTest, BodiesWithThinRimsAreHollow) {
   }
 }
 
+// Open at both ends. Its sides, continued, have the distance from each other far outside of it.
+TEST_F(MeshOffsetTest, CopiesOfThinTubesStayInThem) {
+  CompactMesh tube = makeStack({{0.6, 0.6, 0}, {0.5, 0.5, 12}});
+  m_mesh = tube;
+  m_mesh.copyTriangles(8, tube.getTriangles() + 2);
+  const std::unique_ptr<CompactMesh> copy(offset(1).calculate(false));
+  for (const MeshVertex& p : std::span(copy->getVertices(), copy->getNumVertices()))
+    EXPECT_LE(std::max(std::abs(p.x), std::abs(p.z - 6) - 6), 0.6);
+}
+
 // The sides of the rib, continued, have the distance from each other in the block, far from its
 // end.
 TEST_F(MeshOffsetTest, RibsOnBlocksLeaveTheirHollows) {

@@ -186,7 +186,8 @@ class PlaceFinder {
   // sharp one, and where a thin wall begins, the copy goes into the thick part beside it. False in
   // thin walls.
   bool settle(OffsetPlace& copy) {
-    constexpr int kMostSteps = 12;  // few need more than four
+    constexpr int kMostSteps = 12;   // few need more than four
+    constexpr double kBeside = 1.1;  // a far place that is farther from all is past the sides
     // Out of grooves the way may be long, and below flat slopes the place is far from the rim.
     // Without a limit tight places of scans have more folds.
     const bool isOutwards = m_surface.distance() < 0;
@@ -202,6 +203,7 @@ class PlaceFinder {
       if (foot.triangle < 0) return false;
       if (foot.isInside) inner = way;
       const bool isNear = isOutwards || way.length() <= near;
+      if (!isNear && foot.isInside && foot.gap > kBeside) return isSettled;
       if (foot.isInside && foot.gap > 1 - kExact && (isNear || isBetweenSides(way))) {
         copy = {OffsetPlace::kMoved, normalAt(way), shorten(way, foot.gap)};
         if (isSettled) return true;

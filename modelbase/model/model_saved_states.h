@@ -26,7 +26,7 @@ class model_saved_states : public model_aspect {
     krOS::FileVersion version;  // of the file; that of a missing one if there was none
     std::size_t content = 0;    // its contentHash; 0 if it isn't known
     int edit = -1;  // the model's last edit that it holds; -1 for a file of another model
-    std::size_t equalContent = 0;  // that of a file which would differ from it only in boxes
+    std::size_t equalContent = 0;  // of a file that would differ only in boxes and level settings
   };
 
   int getLastEdit() const { return m_lastEdit; }

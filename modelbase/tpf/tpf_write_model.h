@@ -41,7 +41,7 @@ class tpf_write_model {
   // An external model on the disk is written over only if others haven't changed it. What they have
   // changed stays, and a message names it. If it was edited here, too, nothing is saved, unless
   // they have only added levels of detail, which then have to be made again. One of which only
-  // boxes are new stays as well, or others would be in the way of whoever edits it.
+  // boxes and level settings are new stays, too, or others would be in the way of who edits it.
   using location = tpf_location;
 
   tpf_write_model(model* source, const IString& filename);

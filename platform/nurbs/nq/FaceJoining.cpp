@@ -73,7 +73,7 @@ bool findShared(const Curve3& a, const Curve3& b, double tol, int n, bool withSh
       a.point(x + k * (y - x) / n, P);
       if (k == 0) nq_V_copy(P, first, 3);
       reach = std::max(reach, nq_v_dist(P, first, 3));
-      shared = b.find(P, tol, &on[k]);
+      shared = b.find(P, k == 0 || k == n ? 2 * tol : tol, &on[k]);  // ends were snapped
     }
     const bool isShort = !(reach > kShort * tol);
     if (!shared || (isShort && !(withShort && reach > kShortest * tol))) continue;
@@ -229,7 +229,8 @@ void FaceJoining::joinEdges(bool withShort) {
       adoptCurve(mine, other, opposite, tol);
       mine->twin = other;
       other->twin = mine;
-      mine->tol = std::max(mine->tol, 1.1 * nqi::edgeGap(mine));
+      // Samples may miss what the curve that it took over is off by.
+      mine->tol = std::max({mine->tol, other->tol, 1.1 * nqi::edgeGap(mine)});
       ++joined;
       break;
     }

@@ -115,14 +115,15 @@ TEST(FaceJoining, AShortEdgeWaitsForItsNeighbour) {
   EXPECT_EQ(nq_sh_join_face_e(shell, sliver, kTolerance, kTolerance, 0, 10), 1);
 }
 
-// Three triangles around a point, whose corners lie 0.9 tolerances apart in turn.
+// Three triangles around a point, whose corners lie apart in turn. Their sides do by less than the
+// tolerance.
 TEST(FaceJoining, NoPieceOfAnEdgeIsLeftAtACorner) {
   constexpr double kTolerance = 0.01;
   const double rim[][3] = {{2, 0, 0}, {-1, 2, 0}, {-1, -2, 0}};
-  for (double sense : {1, -1}) {
+  for (double shift : {0.9, -0.9, 1.08, -1.08}) {  // tolerances
     nq_face* faces[3] = {};
     for (int i : {0, 1, 2}) {
-      const double corner[3] = {0.9 * sense * i * kTolerance, 0, 0};
+      const double corner[3] = {shift * i * kTolerance, 0, 0};
       Curve outline(nq_crv_line_2pt(corner, rim[i], 3));
       nq_crv_app_bs(outline, nq_bs_line_2pt(rim[i], rim[(i + 1) % 3], 3));
       nq_crv_app_bs(outline, nq_bs_line_2pt(rim[(i + 1) % 3], corner, 3));

@@ -11,6 +11,8 @@
 // header or with `reset`. A flip puts the fillet opposite to its object's normal. The law is copied
 // and gives the radius or chord, its whole domain standing for the rail; `radius` should then be
 // near its values. See SectionKinds.h for chordType and the sections, FitOptions for the fit.
+// The default section is a cubic. Whatever dist_tol is, it leaves the true round by 0.0003 of the
+// radius between sides at right angles and by 0.006 at 30 degrees; kSexticArc by 0.000006 at most.
 // `clip_range` is the wanted part of the rail, 0 to 1. Beyond these the fillet is extended as far
 // as one of its sides goes, or goes on round a closed edge, up to the whole of it. Lengths below
 // NQ_tol_dist count as 0, so that has to suit the unit, too: a thousandth of its value for models

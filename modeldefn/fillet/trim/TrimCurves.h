@@ -11,13 +11,16 @@
 // the smallest radius comes first):
 //
 // 1. zs_msf between the edge's two faces, with flips of 1, makes the fillet. At each end,
-//    zs_msf_xtd_filSrf(header, end, 0, 0, length) takes it past the solid; two radii mostly do.
+//    zs_msf_xtd_filSrf(header, end, 0, 0, length) takes it past the solid. Two radii do up to
+//    corners of 140 degrees, and 1.5 tan(corner - 90 degrees) radii beside blunter ones: 4 at 160
+//    degrees, 9 at 170. Far longer ones may enter the solid again.
 // 2. Each face gets a cut in its (u, v). For these two, zs_msf_fit_trim_crvs gives it. For others
 //    near the ends, earlier rounds too, nq_xss_3cvs gives one, and a piece of the fillet's cut.
 // 3. nq_f_split_t divides each along its cut; where it adds nothing, the fillet ends before. The
-//    fillet's pieces go into one curve for that, as one of them alone may end inside it. The parts
-//    beside the old edge are slivers, which nq_db_face frees, like the fillet's ends. If the
-//    shell's `face` is one of them, it must become another first.
+//    fillet's pieces go into one curve for that, as one of them alone may end inside it. A second
+//    cut of the same face has to be tried on all parts that the first one left. The parts beside
+//    the old edge are slivers, which nq_db_face frees, like the fillet's ends. If the shell's
+//    `face` is one of them, it must become another first.
 // 4. nq_sh_join_face_e puts in the fillet's face, and nq_n_sh_null_twin tells that no gap is left.
 //    Give it one and a half times the fillet's tolerance, which on curved sides the edges slightly
 //    exceed.

@@ -220,6 +220,26 @@ TEST(SurfaceIntersection, CreasesThatMeet) {
   nq_db_Hsegs_contents(&h);
 }
 
+// A table on a ridge, and a roof that meets another one in the ridges of both.
+TEST(SurfaceIntersection, ACurveAlongACreaseIsFoundOnce) {
+  const auto roof = [](double left, double right) {
+    const double profile[][3] = {{0, -2, left}, {0, 0, 0}, {0, 3, right}};
+    const Spline fold(nq_bld_bs(3, nullptr, nullptr, 0, 1, 2, 0));
+    int i = 0;
+    for (nq_cnd* node = fold->first; node; node = node->next) nq_V_copy(profile[i++], node->crd, 3);
+    return Surface(nq_srf_extr_bs(fold, X, 5, 0, 1));
+  };
+  const Surface ridge = roof(-1, -1);
+  for (const auto& [left, right] : {std::pair(0, 0), {1, -3}, {-3, 0}}) {
+    const Surface other = roof(left, right);
+    nq_Hsegs h{+ridge, +other, 0, 1e-5, 0, nullptr};
+    ASSERT_EQ(nq_xss_3cvs(&h), 0);
+    EXPECT_EQ(h.n, 1);
+    EXPECT_NEAR(nq_len_crv(h.first->crv, 1e-6), 5, 1e-6) << left << ", " << right;
+    nq_db_Hsegs_contents(&h);
+  }
+}
+
 // Between an arc and a line the rulings are smooth, but the weights make the pace along them jump.
 // The small one has a place hardly beside the jump.
 TEST(SurfaceIntersection, AJumpOfThePaceDoesntPartTheCurve) {

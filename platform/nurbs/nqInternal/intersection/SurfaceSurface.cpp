@@ -349,11 +349,12 @@ bool SurfaceSurface::known(const Place& x, const Tracer::Cells& cells, bool inAn
     const Tracer::Path::Run& run = path.runs[j];
     for (int c = 0; c < 3; ++c)
       if (x.P[c] < run.lo[c] - slack || x.P[c] > run.hi[c] + slack) return false;
-    if (!inAnyCell && (path.cells.of[0] != cells.of[0] || path.cells.of[1] != cells.of[1]))
-      return false;
+    const bool inItsCells = path.cells.of[0] == cells.of[0] && path.cells.of[1] == cells.of[1];
+    if (!inAnyCell && !inItsCells) return false;
     for (size_t k = run.first; k < run.last; ++k) {
-      // Next to a contact two curves run side by side in opposite directions.
-      const bool along = cells.contact || nq_v_dot(path.places[k].T, x.T, 3) > 0;
+      // Next to a contact two curves run side by side in opposite directions. One along a crease
+      // may run either way, by the sides on which the surfaces are taken.
+      const bool along = cells.contact || !inItsCells || nq_v_dot(path.places[k].T, x.T, 3) > 0;
       if (along && m_tracer.between(path.places[k], path.places[k + 1], x)) return true;
     }
     return false;

@@ -59,7 +59,9 @@ TopoMeshCutResult meshCut(TopoMesh& mesh, MeshCurveTopology& topology,
 // Each curve is a chain of points on the mesh. Neighbours must share a triangle, so it needs one
 // wherever it crosses an edge, in either of the triangles there; where it has none it is taken
 // apart, and may vanish (kNoCurves). Closest points alone don't do, but meshProjectCurve() of the
-// model definition library draws such chains, and MeshIntersect finds their pieces.
+// model definition library draws such chains, and MeshIntersect finds their pieces, which have to be
+// joined end to end before. With a tolerance below 1e-5 of the largest coordinate, near the rounding
+// of floats, pieces may hang together still.
 //
 // A hole within one triangle, such as a hanger's in a plain card, needs its vertex in the middle
 // here too: a MeshModifyRep puts it there, and then the curve is drawn.

@@ -232,11 +232,9 @@ void DeviceData::ApplyStates() {
     glViewport(viewport[0], viewport[1], viewport[2], viewport[3]);
     std::copy_n(viewport, 4, mAppliedViewport);
   }
-  if (isStroke) {
-    glProgramUniform4f(mActiveProgram->id, Program::kViewportLocation, viewport[0], viewport[1],
-                       viewport[2] / 2.0f, viewport[3] / 2.0f);
-    glProgramUniform1f(mActiveProgram->id, Program::kHalfWidthLocation, mStrokeWidth / 2);
-  }
+  if (isStroke)
+    glProgramUniform3f(mActiveProgram->id, Program::kStrokeLocation, viewport[2] / 2.0f,
+                       viewport[3] / 2.0f, mStrokeWidth / 2);
   toPixels(mScissor, mWidth, mHeight, scissor);
   if (!mStatesKnown || !std::equal(scissor, scissor + 4, mAppliedScissor)) {
     glScissor(scissor[0], scissor[1], scissor[2], scissor[3]);

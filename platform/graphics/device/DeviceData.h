@@ -74,6 +74,7 @@ class DeviceData {
   bool mTargetsChanged = true;
   int mWidth = 1, mHeight = 1;  // of the bound targets
   float ViewportHeight() const { return std::max(mViewport.w * mHeight, 1.0f); }  // in pixels
+  bool HasSamples() const { return mColors[0] && mColors[0]->MultiSampleType() > 1; }
   vec4<float> mViewport{0, 0, 1, 1}, mScissor{0, 0, 1, 1};
   vec4<float> mPixelViewport;  // left, top, right, bottom, when the draw manager sets one
   bool mHasPixelViewport = false;

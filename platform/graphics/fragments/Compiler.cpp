@@ -797,9 +797,7 @@ Program Compiler::Run() {
   mProgram.fragment = PixelText();
   mProgram.vertex = VertexText();
   if (mProgram.fragment.find("strokeColor(") != std::string::npos)
-    mProgram.geometry = std::string(kStrokePrelude) + kWideStrokeShader;
-  if (mProgram.fragment.find("thinStrokeColor(") != std::string::npos)
-    mProgram.geometry = std::string(kStrokePrelude) + kThinStrokeShader;
+    mProgram.geometry = kStrokeShader;
   return std::move(mProgram);
 }
 

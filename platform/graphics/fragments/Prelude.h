@@ -96,10 +96,13 @@ inline constexpr char kVertexPosition[] = R"(  vec4 turned = mat3x4(uWorld) * aP
   gl_Position = uEyeToClip * (turned + (uWorld[3] - vec4(uEye.xyz * world.w, 0.0)));
 )";
 
-// What the geometry shaders of lines begin with.
-inline constexpr char kStrokePrelude[] = R"(#version 450 core
-layout(location = 6) uniform vec4 uViewport;  // its corner and half its size, in pixels
-layout(location = 7) uniform float uHalfWidth;
+// Draws wide lines, which the graphics interface leaves notched at their bends. A triangle stands
+// for the line from its second corner to its third, and its first is where the line before began.
+// The bend between the two is rounded on its outer side; ends stay straight.
+inline constexpr char kStrokeShader[] = R"(#version 450 core
+layout(triangles) in;
+layout(triangle_strip, max_vertices = 22) out;
+layout(location = 6) uniform vec3 uStroke;  // half the viewport and half the width, in pixels
 
 float depth(vec4 p) { return p.z + p.w; }  // behind the near plane
 vec4 inFront(vec4 p, vec4 other) {
@@ -107,21 +110,13 @@ vec4 inFront(vec4 p, vec4 other) {
              ? mix(p, other, depth(p) / (depth(p) - depth(other))) : p;
 }
 vec2 sideOf(vec4 from, vec4 to) {
-  vec2 way = (to.xy / to.w - from.xy / from.w) * uViewport.zw;
-  return vec2(-way.y, way.x) * inversesqrt(max(dot(way, way), 1e-30)) * uHalfWidth;
+  vec2 way = (to.xy / to.w - from.xy / from.w) * uStroke.xy;
+  return vec2(-way.y, way.x) * inversesqrt(max(dot(way, way), 1e-30)) * uStroke.z;
 }
 void put(vec4 p, vec2 pixels) {
-  gl_Position = vec4(p.xy + pixels / uViewport.zw * p.w, p.zw);
+  gl_Position = vec4(p.xy + pixels / uStroke.xy * p.w, p.zw);
   EmitVertex();
 }
-)";
-
-// Draws wide lines, which the graphics interface leaves notched at their bends. A triangle stands
-// for the line from its second corner to its third, and its first is where the line before began.
-// The bend between the two is rounded on its outer side; ends stay straight.
-inline constexpr char kWideStrokeShader[] = R"(
-layout(triangles) in;
-layout(triangle_strip, max_vertices = 22) out;
 
 void main() {
   vec4 before = gl_in[0].gl_Position, start = gl_in[1].gl_Position, end = gl_in[2].gl_Position;
@@ -145,36 +140,6 @@ void main() {
     put(start, outer * (i < steps ? turned : side));
     put(start, vec2(0.0));
   }
-  EndPrimitive();
-}
-)";
-
-// Draws thin lines as lines, which takes software drivers half the time of two triangles. Mesa's
-// loses what lies in the first pixel from the left or the top, if the next one belongs to another
-// block of 64 pixels and the line doesn't begin with whole pixels. So such ends are moved by up to
-// half a pixel, to where that pixel is covered whole or not at all.
-inline constexpr char kThinStrokeShader[] = R"(
-layout(lines) in;
-layout(line_strip, max_vertices = 2) out;
-
-const vec2 kDown = vec2(1.0, -1.0);  // pixels are counted from the top
-
-vec2 corner(vec4 p, vec2 side) {
-  return uViewport.xy + (kDown * p.xy / p.w + 1.0) * uViewport.zw - abs(side);
-}
-
-void main() {
-  const float kRounding = 1.0 / 64.0;  // drivers round places to 1 / 256 of a pixel
-  vec4 start = gl_in[0].gl_Position, end = gl_in[1].gl_Position;
-  if (max(depth(start), depth(end)) <= 0.0) return;
-  vec4 from = inFront(start, end), to = inFront(end, start);
-  vec2 side = sideOf(from, to), a = corner(from, side), b = corner(to, side);
-  vec2 least = min(a, b), pixel = floor(least + kRounding), covered = pixel + 1.0 - least;
-  vec2 beyond = covered + kRounding, before = covered - 1.0 - 2.0 * kRounding;
-  vec2 move = mix(beyond, before, greaterThan(covered, vec2(0.5)));
-  move *= kDown * vec2(equal(mod(pixel, 64.0), vec2(63.0)));
-  put(from, move * vec2(lessThan(a, pixel + 1.0)));
-  put(to, move * vec2(lessThan(b, pixel + 1.0)));
   EndPrimitive();
 }
 )";

@@ -92,7 +92,7 @@ struct Program {
   std::vector<Texture> textures;
 
   static constexpr int kWorldLocation = 0, kWorldInverseLocation = 4, kObjectIDLocation = 5,
-                       kViewportLocation = 6, kHalfWidthLocation = 7;
+                       kStrokeLocation = 6;
   static constexpr int kFirstSystemLocation = 8;
   // Asked from the functions of system shader parameters: uniform y<i>, and textures.
   std::vector<AutoPtr<AParameter>> systemValues, systemTextures;

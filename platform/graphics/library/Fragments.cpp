@@ -114,11 +114,8 @@ void registerSolid() {
   FragmentBuilder(u"solidColor", "float4 solidColor(float4 color) { return color; }")
       .Default("color", {1, 1, 1, 1})
       .Register();
-  // The same for wide and thin lines: the names bring their geometry shaders along.
+  // The same for wide lines: its name brings their geometry shader along.
   FragmentBuilder(u"strokeColor", "float4 strokeColor(float4 color) { return color; }")
-      .Default("color", {1, 1, 1, 1})
-      .Register();
-  FragmentBuilder(u"thinStrokeColor", "float4 thinStrokeColor(float4 color) { return color; }")
       .Default("color", {1, 1, 1, 1})
       .Register();
   FragmentBuilder(u"solidTexture",
@@ -187,13 +184,11 @@ ARenderEffect* makeEffect(AVirtualDevice& device, UString* name) {
   static UString* const solid = Intern(u"Stock_Solid");
   static UString* const textured = Intern(u"Stock_SolidT");
   static UString* const stroke = Intern(u"Stock_Stroke");
-  static UString* const thinStroke = Intern(u"Stock_ThinStroke");
   if (name == layered) return new LayeredEffect(&device);
-  const char16_t* const fragment = name == solid        ? u"solidColor"
-                                   : name == textured   ? u"solidTexture"
-                                   : name == stroke     ? u"strokeColor"
-                                   : name == thinStroke ? u"thinStrokeColor"
-                                                        : nullptr;
+  const char16_t* const fragment = name == solid      ? u"solidColor"
+                                   : name == textured ? u"solidTexture"
+                                   : name == stroke   ? u"strokeColor"
+                                                      : nullptr;
   if (!fragment) return nullptr;
   auto* effect = new SolidEffect(&device);
   effect->Initialize(ObjModel::Factory().CreateAs<AFragment>(Intern(fragment)), nullptr, nullptr,

@@ -123,8 +123,9 @@ class LODAgent : public AAgent {
 };
 
 // The lines as triangles for effects that draw strokes. Lines that follow on each other share a
-// bend, and so do the last and the first of a closed run; lines without length are left out.
-SimpleMesh* bendsOf(const SimpleMesh& lines) {
+// bend, and so do the last and the first of a closed run; lines without length are left out. On
+// thin ones nobody would see the bends, which take time.
+SimpleMesh* bendsOf(const SimpleMesh& lines, bool areThin) {
   const AIndexBuffer* const indices = lines.IndexBuffer();
   const unsigned count = lines.VertexBuffer()->VertexCount();
   const auto same = [&](unsigned a, unsigned b) {
@@ -140,7 +141,7 @@ SimpleMesh* bendsOf(const SimpleMesh& lines) {
     const unsigned from = indices ? indices->Index(2 * i) : 2 * i;
     const unsigned to = indices ? indices->Index(2 * i + 1) : 2 * i + 1;
     if (std::max(from, to) >= count || same(from, to)) continue;
-    if (run < bends.size() && !same(bends.back()[2], from)) endRun();
+    if (run < bends.size() && (areThin || !same(bends.back()[2], from))) endRun();
     bends.push_back({run < bends.size() ? bends.back()[1] : from, from, to});
   }
   endRun();
@@ -154,19 +155,27 @@ SimpleMesh* bendsOf(const SimpleMesh& lines) {
 // A line as wide as its stroke. Only its own effect rounds the bends.
 class StrokeItem : public RenderItem {
  public:
+  // Thin lines are triangles, too, where pixels have several samples: there, Mesa's software driver
+  // leaves gaps in lines of its own, between pieces shorter than a pixel and beside each 64th one.
+  // With a single sample its lines are the even ones.
   void Draw(ADrawContext& context, bool flag) override {
-    context.VirtualDevice()->Data().mStrokeWidth = std::clamp(mWidth, 1.0f, 255.0f);
-    if (mBends && context.ActiveEffectInstance() == EffectInst()) {
+    const float width = std::clamp(mWidth, 1.0f, 255.0f);
+    const bool isOwn = mBends && context.ActiveEffectInstance() == EffectInst();
+    DeviceData& data = context.VirtualDevice()->Data();
+    if (isOwn && (width > 1 || data.HasSamples())) {
+      data.mStrokeWidth = width;
       context.ActiveGeometry(mBends);
       context.DrawActive();
       return;
     }
-    glLineWidth(std::clamp(mWidth, 1.0f, 255.0f));
+    if (isOwn) context.ActiveEffectInstance(mPlain);
+    glLineWidth(width);
     RenderItem::Draw(context, flag);
     glLineWidth(1);
   }
   float mWidth = 1;
-  AutoPtr<SimpleMesh> mBends;  // of wide lines
+  AutoPtr<SimpleMesh> mBends;      // of lines
+  AutoPtr<EffectInstance> mPlain;  // the same look without bends
 };
 
 class SwapAgent : public AAgent {
@@ -202,36 +211,43 @@ class SwapAgent : public AAgent {
     return true;
   }
 
+  static AutoPtr<EffectInstance> LookOf(ADrawContext& context, const LineStroke& stroke,
+                                        UString* effectName) {
+    ARenderEffect* const effect = AcquireEffect(context.VirtualDevice(), effectName);
+    if (!effect) return nullptr;
+    const AutoPtr<SolidEffectInstance> look(
+        dynamic_cast<SolidEffectInstance*>(effect->NewInstance()));
+    const unsigned color = stroke.LineColor();
+    const auto channel = [&](int shift) { return float(color >> shift & 255) / 255; };
+    look->Color(channel(16), channel(8), channel(0));
+    look->Opacity(channel(24));
+    return look.Get();
+  }
+
   // The node's items in the stroke's colour and width, made again when the node drops them.
   static const CacheContainer* Stroked(ADrawContext& context, ARenderNode& node,
                                        const LineStroke& stroke) {
     static UString* const style = Intern(u"LineWeightFragment");
     static UString* const plain = Intern(u"Stock_Solid");
-    static UString* const wide = Intern(u"Stock_Stroke");
-    static UString* const thin = Intern(u"Stock_ThinStroke");
+    static UString* const ribbon = Intern(u"Stock_Stroke");
     UString* const data = AttributeLODList::BaseDataID();
     AttributeCache& cache = *node.Attributes();
     const CacheContainer* made = cache.GetCacheContainer(data, style, 14);
     if (made && made->Count() > 0) return made;
     const CacheContainer* items =
         cache.GetCacheContainer(data, AttributeLODList::UnstylizedID(), 14);
-    const bool areLines = AreLines(items), areWide = areLines && stroke.LineWeight() > 1;
-    ARenderEffect* effect = AcquireEffect(context.VirtualDevice(), areWide    ? wide
-                                                                   : areLines ? thin
-                                                                              : plain);
-    if (!items || !effect) return items;
-    const AutoPtr<SolidEffectInstance> instance(
-        dynamic_cast<SolidEffectInstance*>(effect->NewInstance()));
-    const unsigned color = stroke.LineColor();
-    const auto channel = [&](int shift) { return float(color >> shift & 255) / 255; };
-    instance->Color(channel(16), channel(8), channel(0));
-    instance->Opacity(channel(24));
+    const AutoPtr<EffectInstance> look = LookOf(context, stroke, plain);
+    if (!items || !look) return items;
+    const AutoPtr<EffectInstance> bent =
+        AreLines(items) ? LookOf(context, stroke, ribbon) : nullptr;
     for (int i = 0; i < items->Count(); ++i) {
       auto* item = new StrokeItem;
       item->mWidth = stroke.LineWeight();
       item->RenderGeometry(items->At(i)->RenderGeometry());
-      if (areWide) item->mBends = bendsOf(static_cast<SimpleMesh&>(*item->RenderGeometry()));
-      item->EffectInst(instance);
+      item->mPlain = look;
+      if (bent)
+        item->mBends = bendsOf(static_cast<SimpleMesh&>(*item->RenderGeometry()), item->mWidth < 2);
+      item->EffectInst(bent ? bent : look);
       item->ObjectID(items->At(i)->ObjectID());
       cache.AddCache(data, style, item, 14, 0);
     }

@@ -155,26 +155,33 @@ TEST(Shapes, WideLinesBendWithoutNotches) {
   }
 }
 
-// Some drivers lose the half of a line that lies across the edge of a block of 64 pixels.
+// Some drivers lose the half of a line that lies across the edge of a block of 64 pixels, and
+// pieces that are shorter than a pixel.
 TEST(Shapes, ThinLinesAreAsDarkEverywhere) {
   ASSERT_TRUE(device());
-  for (const bool isUpright : {false, true})
-    for (float place = 54; place < 67; place += 0.125f) {
-      const float at = 2 * place / (isUpright ? kWidth : kHeight) - 1;
-      const float points[] = {isUpright ? at : -1, isUpright ? -1 : at, 0,
-                              isUpright ? at : 1,  isUpright ? 1 : at,  0};
-      const AutoPtr<ARenderList> world(new ARenderList);
-      world->AddNode(lineNode(points, 1));
-      const Canvas canvas(kFormatBGRA8, 4);
-      const AutoPtr<ADrawContext> context(new ADrawContext(device()));
-      AutoPtr<ScriptPipeRenderer>(new ScriptPipeRenderer(u"SwapAgent,DrawAgent"))
-          ->Render(*context, world);
-      float ink = 0;
-      const std::vector<Pixel> picture = pixels(*canvas.color);
-      for (const Pixel& p : picture)
-        ink += float(p.green - picture[0].green) / (255 - picture[0].green);
-      ASSERT_NEAR(ink / (isUpright ? kHeight : kWidth), 1, 0.01f) << isUpright << ' ' << place;
-    }
+  const struct { int samples, pieces; } cases[] = {{1, 30}, {4, 1}, {4, 900}};
+  for (const auto& [samples, pieces] : cases)
+    for (const bool isUpright : {false, true})
+      for (float place = 54; place < 67; place += 0.125f) {
+        const float at = 2 * place / (isUpright ? kWidth : kHeight) - 1;
+        std::vector<float> points;
+        for (int i = 0; i < 2 * pieces; ++i) {
+          const float along = 2.0f * ((i + 1) / 2) / pieces - 1;
+          points.insert(points.end(), {isUpright ? at : along, isUpright ? along : at, 0});
+        }
+        const AutoPtr<ARenderList> world(new ARenderList);
+        world->AddNode(lineNode(points, 1));
+        const Canvas canvas(kFormatBGRA8, samples);
+        const AutoPtr<ADrawContext> context(new ADrawContext(device()));
+        AutoPtr<ScriptPipeRenderer>(new ScriptPipeRenderer(u"SwapAgent,DrawAgent"))
+            ->Render(*context, world);
+        float ink = 0;
+        const std::vector<Pixel> picture = pixels(*canvas.color);
+        for (const Pixel& p : picture)
+          ink += float(p.green - picture[0].green) / (255 - picture[0].green);
+        ASSERT_NEAR(ink / (isUpright ? kHeight : kWidth), 1, 0.01f)
+            << samples << ' ' << pieces << ' ' << isUpright << ' ' << place;
+      }
 }
 
 TEST(Shapes, TextShowsNoEscapes) {

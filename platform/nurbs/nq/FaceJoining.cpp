@@ -245,7 +245,10 @@ void closeCorners(const nq_shell* shell, double tol) {
   for (nq_tedge* edge : open) {
     if (!isWholeHole(edge)) continue;
     const double length = nq_len_crv(edge->crv, 0);
-    if (!(length <= kLongest * tol)) continue;
+    double ends[2][3];
+    for (int i : {0, 1}) nq_set_pt_soe_crv(edge->crv, i, ends[i]);
+    const bool isRing = 2 * nq_v_dist(ends[0], ends[1], 3) < length;  // as around a pinhole
+    if (isRing || !(length <= kLongest * tol)) continue;
     for (nq_tedge* neighbour : {edge->prev, edge->next})
       neighbour->tol = std::max(neighbour->tol, length);
     edge->bnd->te = edge->next;

@@ -137,4 +137,19 @@ TEST(FaceJoining, NoPieceOfAnEdgeIsLeftAtACorner) {
   }
 }
 
+TEST(FaceJoining, APinholeStays) {
+  const double centre[3] = {0.5, 0.5, 0}, right[3] = {2, 0, 0}, behind[3] = {1, 1, 0};
+  const Shell shell(nq_sh_face(nq_face_srf(nq_srf_pln(O, X, Y))));
+  Spline circle(nq_bs_carc_ang(centre, Z, 0.005, X, 0, 2 * pi, 3));
+  nq_bs_dim_down(circle, 2);
+  const Curve hole(nq_crv_bs(circle.release()));
+  int added = 0, e1, e2;
+  ASSERT_EQ(nq_f_split_t(shell->face, nullptr, hole, 0, 1e-5, 0, &added, &e1, &e2), 0);
+  ASSERT_EQ(added, 1);
+  nq_db_face(shell->face->next);
+  nq_face* neighbour = nq_face_srf(nq_srf_pln(X, right, behind));
+  EXPECT_EQ(nq_sh_join_face_e(shell, neighbour, 0.01, 0.01, 0, 10), 1);
+  EXPECT_EQ(nq_n_sh_null_twin(shell, 0), 7);
+}
+
 }  // namespace

@@ -222,23 +222,27 @@ TEST(MeshReparameterize, FramesKeepTheirShape) {
   EXPECT_NEAR(lengthFrom(kCorner - 1) / lengthFrom(3 * kCorner - 1), 1, 0.1);
 }
 
-// Its rims touch there, and it is still a ring.
-TEST(MeshReparameterize, AHoopMayLackATriangle) {
+// A triangle lacks in each row, and these touch each other and both rims. It is still a ring.
+TEST(MeshReparameterize, HoopsMayLackTriangles) {
   constexpr int kAround = 32;
-  CompactMesh hoop = test::makeSheet(2);
-  Array<MeshTriangle> triangles;
-  hoop.resizeVertexArray(2 * kAround);
-  for (int v = 0; v < 2 * kAround; ++v) {
-    const double angle = 2 * M_PI * (v % kAround) / kAround;
-    hoop.getVertices()[v].set(std::cos(angle), std::sin(angle), v / kAround * 0.2);
-    if (v >= kAround) continue;
-    const int next = (v + 1) % kAround;
-    triangles.append({{v, next, next + kAround}});
-    if (v > 0) triangles.append({{v, next + kAround, v + kAround}});
+  for (const auto& [numRows, mostStretch] : {std::pair(1, 0.5), std::pair(4, 2.0)}) {
+    CompactMesh hoop = test::makeSheet(2);
+    Array<MeshTriangle> triangles;
+    hoop.resizeVertexArray((numRows + 1) * kAround);
+    for (int v = 0; v < hoop.getNumVertices(); ++v) {
+      const int row = v / kAround, column = v % kAround;
+      const double angle = 2 * M_PI * column / kAround;
+      hoop.getVertices()[v].set(std::cos(angle), std::sin(angle), row * 0.2);
+      if (row == numRows) continue;
+      const int next = row * kAround + (column + 1) % kAround;
+      const bool isLast = row == numRows - 1;
+      if (column != row || isLast) triangles.append({{v, next, next + kAround}});
+      if (column != row || !isLast) triangles.append({{v, next + kAround, v + kAround}});
+    }
+    hoop.copyTriangles(triangles.size(), triangles.data());
+    ASSERT_TRUE(reparameterizeMesh(hoop).flatten());
+    EXPECT_LT(findStretch(hoop), mostStretch) << numRows;
   }
-  hoop.copyTriangles(triangles.size(), triangles.data());
-  ASSERT_TRUE(reparameterizeMesh(hoop).flatten());
-  EXPECT_LT(findStretch(hoop), 0.5);
 }
 
 // In a sheet that bulges a little, which would open the cut, and in one that is rolled up.

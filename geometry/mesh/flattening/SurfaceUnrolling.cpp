@@ -111,8 +111,10 @@ struct Plate {
   static constexpr double kStiffness = 20;
   int loop;
   std::span<const int> rim;
-  int hinge;        // where it touches another rim, -1 without
-  int middle = -1;  // the unknown there
+  std::vector<bool> isHinge;  // whether it touches another rim there, for each vertex of its own
+  int middle = -1;            // the unknown there
+
+  bool hasHinge() const { return std::ranges::find(isHinge, true) != isHinge.end(); }
 };
 
 // The sum of w (x_i - x_j) over the neighbours j of each unknown i. Vertices may share an unknown;
@@ -137,7 +139,7 @@ SparseMatrix findLaplacian(const CompactMesh& mesh, const Array<int>& unknowns, 
     const auto [i, j, k] = mesh.getTriangles()[t].vertices;
     add(shapeOf(mesh, t), {unknowns[i], unknowns[j], unknowns[k]}, 1);
   }
-  for (const auto& [loop, rim, hinge, middle] : plates) {
+  for (const auto& [loop, rim, isHinge, middle] : plates) {
     const auto at = [&](int v) { return mesh.getVertices()[v].asPoint(); };
     Vector sum;
     for (const int v : rim) sum += at(v) - at(rim[0]);
@@ -267,32 +269,40 @@ Array<double> findAnglesAround(const CompactMesh& mesh, const Rims& rims,
 }
 
 // The angles of a plate that fits into its hole in that picture. Its sides are as long as the rim's
-// and turn like these; at a hinge, where the surface doesn't tell how, as is needed to go around
-// once, if the rim bends as much there. What is missing then is added where the rim bends in space
-// more than within the surface, as at the corners of a box.
+// and turn like these; at hinges, where the surface doesn't tell how, as the rim bends in space, or
+// less if that is needed to go around once. What is missing then is added where the rim bends in
+// space more than within the surface, as at the corners of a box.
 Array<double> findAngles(const CompactMesh& mesh, const Plate& plate, const Array<double>& around,
                          const Array<double>& logs) {
   const int n = int(plate.rim.size());
   const auto at = [&](int i) { return mesh.getVertices()[plate.rim[i]].asPoint(); };
+  Vector normal;
+  for (int i = 2; i < n; ++i) normal += cross(at(i - 1) - at(0), at(i) - at(0));
   Array<double> lengths(n), bends(n), directions(n), angles(n);
-  double missing = 2 * pi;
+  double missing = 2 * pi, hinged[2] = {};  // to the right and to the left
   Vector before = at(0) - at(n - 1);
   for (int i = 0; i < n; ++i) {
     const int next = (i + 1) % n;
     const Vector side = at(next) - at(i);
     lengths[i] = side.length() * std::exp((logs[plate.rim[i]] + logs[plate.rim[next]]) / 2);
     bends[i] = std::atan2(cross(before, side).length(), before * side);
-    angles[i] = 2 * pi - around[plate.rim[i]];
-    if (plate.rim[i] != plate.hinge) missing -= pi - angles[i];
+    const double turn = cross(before, side) * normal < 0 ? -bends[i] : bends[i];
+    angles[i] = plate.isHinge[i] ? pi - turn : 2 * pi - around[plate.rim[i]];
+    if (plate.isHinge[i])
+      hinged[turn > 0] += turn;
+    else
+      missing -= pi - angles[i];
     before = side;
   }
+  // Hinges that turn too far to one side do so less, at most until they turn as far to the other.
+  missing -= hinged[0] + hinged[1];
+  const bool isLeft = missing < 0;
+  const double change = hinged[isLeft] == 0 ? 0 : std::clamp(missing / hinged[isLeft], -2.0, 0.0);
+  missing -= change * hinged[isLeft];
   double free = 0;
   for (int i = 0; i < n; ++i) {
-    if (plate.rim[i] == plate.hinge) {
-      const double turn = std::clamp(missing, -bends[i], bends[i]);
-      angles[i] = pi - turn;
-      missing -= turn;
-    }
+    const double turn = pi - angles[i];
+    if (plate.isHinge[i] && (turn > 0) == isLeft) angles[i] -= change * turn;
     bends[i] = std::max(bends[i] - std::abs(pi - angles[i]), 1e-9);  // evenly, if it never does
     free += bends[i];
   }
@@ -307,7 +317,6 @@ Array<double> findAngles(const CompactMesh& mesh, const Plate& plate, const Arra
   return angles;
 }
 
-// One for each hole that touches other rims at most once.
 std::vector<Plate> findPlates(const MeshBoundaries& loops, int outline, int numVertices) {
   Array<int> numPasses(numVertices);
   for (int i = 0; i < loops.size(); ++i) {
@@ -315,11 +324,9 @@ std::vector<Plate> findPlates(const MeshBoundaries& loops, int outline, int numV
   }
   std::vector<Plate> plates;
   for (int i = 0; i < loops.size(); ++i) {
-    const std::span rim(loops.getStart(i), loops.getLength(i));
-    const auto touches = [&](int v) { return numPasses[v] > 1; };
-    const auto hinge = std::ranges::find_if(rim, touches);
-    if (i == outline || std::ranges::count_if(rim, touches) > 1) continue;
-    plates.push_back({i, rim, hinge == rim.end() ? -1 : *hinge});
+    if (i == outline) continue;
+    Plate& plate = plates.emplace_back(i, std::span(loops.getStart(i), loops.getLength(i)));
+    for (const int v : plate.rim) plate.isHinge.push_back(numPasses[v] > 1);
   }
   return plates;
 }
@@ -341,9 +348,12 @@ std::optional<SurfaceScales> findScales(const CompactMesh& mesh, const MeshBound
   // Between the outline and a plate the angle is open. So the scale there is the mean around.
   Array<int> between;
   for (const Plate& plate : plates) {
-    if (plate.hinge < 0 || rimOf[plate.hinge] != outer) continue;
-    between.append(plate.hinge);
-    rimOf[plate.hinge] = -1;
+    for (int i = 0; i < int(plate.rim.size()); ++i) {
+      int& rim = rimOf[plate.rim[i]];
+      if (!plate.isHinge[i] || rim != outer) continue;
+      between.append(plate.rim[i]);
+      rim = -1;
+    }
   }
   Array<int> unknowns(mesh.getNumVertices());
   std::fill(unknowns.begin(), unknowns.end(), -1);
@@ -382,7 +392,7 @@ std::optional<SurfaceScales> findScales(const CompactMesh& mesh, const MeshBound
     // Stiff plates also keep rims from closing, so these are bent by as much more.
     const Array<double> around = findAnglesAround(mesh, rims, scales.logs);
     for (const Plate& plate : plates) {
-      if (plate.hinge >= 0) continue;
+      if (plate.hasHinge()) continue;
       const Array<double> angles = findAngles(mesh, plate, around, scales.logs);
       for (int i = 0; i < angles.size(); ++i)
         add(plate.rim[i], angles[i] + around[plate.rim[i]] - 2 * pi);
@@ -419,7 +429,7 @@ SurfaceOutline findOutline(const CompactMesh& mesh, const MeshBoundaries& loops)
 
 std::optional<SurfaceScales> findScales(const CompactMesh& mesh, const MeshBoundaries& loops,
                                         const SurfaceOutline& outline) {
-  constexpr double kMostStretch = 0.2;
+  constexpr double kMostStretch = 0.5;
   const Rims rims = findRims(mesh, loops);
   const int outer = rims.ofVertex[outline.low];
   std::vector<Plate> plates = findPlates(loops, outline.loop, mesh.getNumVertices());
@@ -427,7 +437,7 @@ std::optional<SurfaceScales> findScales(const CompactMesh& mesh, const MeshBound
   // Where a hole touches the outline, the rest is a ring that lacks a triangle, or a tube that is
   // slit up to there. A long tube would shrink towards its end: it is better unrolled as if the
   // slit went through.
-  const auto numHinged = std::erase_if(plates, [](const Plate& plate) { return plate.hinge >= 0; });
+  const auto numHinged = std::erase_if(plates, [](const Plate& plate) { return plate.hasHinge(); });
   if (numHinged == 0 || (scales && scales->stretch < kMostStretch)) return scales;
   return findScales(mesh, loops, rims, outer, plates);
 }

@@ -31,10 +31,16 @@ class TriangleFinder {
       m_triangles.emplace_back(cornersOf(mesh.getTriangles()[t]), t);
     std::ranges::sort(m_triangles);
   }
-  kr::vector<int> findRepeated() const {
-    kr::vector<int> repeated;
-    for (std::size_t i = 1; i < m_triangles.size(); ++i) {
-      if (m_triangles[i].first == m_triangles[i - 1].first) repeated.append(m_triangles[i].second);
+  struct Repeated {
+    int triangle, first;
+  };
+  std::vector<Repeated> findRepeated() const {
+    std::vector<Repeated> repeated;
+    for (std::size_t i = 1, first = 0; i < m_triangles.size(); ++i) {
+      if (m_triangles[i].first == m_triangles[first].first)
+        repeated.push_back({m_triangles[i].second, m_triangles[first].second});
+      else
+        first = i;
     }
     return repeated;
   }
@@ -139,7 +145,12 @@ class Pieces {
   explicit Pieces(const CompactMesh& surface) : m_surface(surface) {
     meshTriAdjTris(surface, m_neighbours);
     m_number = meshComponents(surface, m_neighbours, &m_pieceOf);
+    m_isOpen.resize(m_number);
+    for (int t = 0; t < surface.getNumTriangles(); ++t) {
+      if (m_neighbours.numTris(t) < 3) m_isOpen[m_pieceOf[t]] = true;
+    }
   }
+  kr::vector<int> findNeedless(const std::vector<TriangleFinder::Repeated>& repeated) const;
   std::vector<bool> findOwn(const CompactMesh& mesh, const TriangleFinder& finder) const;
   kr::vector<int> findScraps(const CompactMesh& mesh, const TriangleFinder& finder,
                              const std::vector<bool>& isOwn) const;
@@ -148,12 +159,34 @@ class Pieces {
 
  private:
   bool runAlike(int t, int u) const;
+  std::vector<bool> findSurfaces(const std::vector<int>& backs) const;
 
   const CompactMesh& m_surface;
   MeshTriAdjTris m_neighbours;
   Array<int> m_pieceOf;
   int m_number;
+  std::vector<bool> m_isOpen;
 };
+
+// Of triangles that are there twice only those are needed that close two bodies, such as pegs on a
+// common base, and not if one of these is there twice as a whole.
+kr::vector<int> Pieces::findNeedless(const std::vector<TriangleFinder::Repeated>& repeated) const {
+  std::vector<int> twins(m_number, -1);
+  std::vector<int> numOwn(m_number);  // triangles that the twin doesn't have
+  for (const int piece : m_pieceOf) ++numOwn[piece];
+  for (const auto& [triangle, first] : repeated) {
+    const int piece = m_pieceOf[triangle], other = m_pieceOf[first];
+    if (twins[piece] < 0) twins[piece] = other;
+    if (twins[piece] == other) --numOwn[piece];
+  }
+  kr::vector<int> needless;
+  for (const auto& [triangle, first] : repeated) {
+    const int piece = m_pieceOf[triangle];
+    if (m_isOpen[piece] || m_isOpen[m_pieceOf[first]] || numOwn[piece] == 0)
+      needless.append(triangle);
+  }
+  return needless;
+}
 
 // All but those that are the other side of something, as in meshes to be seen from both sides:
 // bodies that lie back to back with one piece all over, and sheets of which most does so. A single
@@ -163,8 +196,7 @@ std::vector<bool> Pieces::findOwn(const CompactMesh& mesh, const TriangleFinder&
   struct Piece {
     int back = kUnknown;  // behind all triangles, -1 if there is no such piece
     int numTriangles = 0, numBacked = 0;
-    bool isOpen = false;
-    bool isOwn() const {
+    bool isOwn(bool isOpen) const {
       return isOpen ? numTriangles > 1 && 2 * numBacked < numTriangles : back < 0;
     }
   };
@@ -174,39 +206,62 @@ std::vector<bool> Pieces::findOwn(const CompactMesh& mesh, const TriangleFinder&
     const int behind = finder.findBack(mesh.getTriangles()[t]);
     const int back = behind < 0 ? -1 : m_pieceOf[behind];
     piece.back = piece.back == kUnknown || piece.back == back ? back : -1;
-    piece.isOpen = piece.isOpen || m_neighbours.numTris(t) < 3;
     piece.numBacked += behind >= 0;
     ++piece.numTriangles;
   }
   std::vector<bool> isOwn;
-  for (const Piece& piece : pieces) isOwn.push_back(piece.isOwn());
+  for (int i = 0; i < m_number; ++i) isOwn.push_back(pieces[i].isOwn(m_isOpen[i]));
   return isOwn;
 }
 
-// Beside others, a single triangle behind one of a body or sheet, and two back to back that enclose
-// nothing. Several such pairs side by side are a wall and stay.
+// Triangles from which a way leads to some without a back. Over the edge of a hole a triangle may
+// hang together with its own back, but that is no way.
+std::vector<bool> Pieces::findSurfaces(const std::vector<int>& backs) const {
+  std::vector<bool> isSurface(backs.size());
+  std::vector<int> reached;
+  for (int t = 0; t < int(backs.size()); ++t) {
+    if (backs[t] < 0) isSurface[t] = true, reached.push_back(t);
+  }
+  while (!reached.empty()) {
+    const int t = reached.back();
+    reached.pop_back();
+    for (int i = 0; i < m_neighbours.numTris(t); ++i) {
+      const int next = m_neighbours.triIndices(t)[i];
+      if (isSurface[next] || next == backs[t]) continue;
+      isSurface[next] = true;
+      reached.push_back(next);
+    }
+  }
+  return isSurface;
+}
+
+// Beside others, triangles behind a body or sheet that lead nowhere else, and two back to back that
+// enclose nothing. Several such pairs side by side are a wall and stay, and where something would
+// be open without a pair, one of it is the surface.
 kr::vector<int> Pieces::findScraps(const CompactMesh& mesh, const TriangleFinder& finder,
                                    const std::vector<bool>& isOwn) const {
   std::vector<int> backs;
   for (int t = 0; t < mesh.getNumTriangles(); ++t)
     backs.push_back(finder.findBack(mesh.getTriangles()[t]));
   const auto isBacked = [&](int side) { return backs[side / 3] >= 0; };
-  BitVector isBesideOthers(mesh.getNumTriangles()), isInWall(mesh.getNumTriangles());
+  BitVector isBesideOthers(mesh.getNumTriangles()), isNeeded(mesh.getNumTriangles());
   forEachEdge(mesh, [&](const MeshLine&, std::span<const int> sides) {
     const auto numBacked = std::ranges::count_if(sides, isBacked);
     for (const int side : sides) {
       if (sides.size() > 2) isBesideOthers.setBit(side / 3);
-      if (numBacked > 2) isInWall.setBit(side / 3);
+      if (numBacked > 2 || sides.size() % 2 != 0) isNeeded.setBit(side / 3);
     }
   });
+  const std::vector<bool> isSurface = findSurfaces(backs);
   kr::vector<int> scraps;
   for (int t = 0; t < mesh.getNumTriangles(); ++t) {
     const int back = backs[t];
     if (back < 0 || !isBesideOthers.isBitSet(t)) continue;
-    const bool isSingle = m_neighbours.numTris(t) == 0 && isOwn[m_pieceOf[back]];
+    const bool isDouble = (m_neighbours.numTris(t) == 0 || (!isSurface[t] && isSurface[back])) &&
+                          isOwn[m_pieceOf[back]];
     const bool isFold = m_pieceOf[t] == m_pieceOf[back] && m_neighbours.numTris(t) == 3 &&
-                        m_neighbours.numTris(back) == 3 && !isInWall.isBitSet(t);
-    if (isSingle || isFold) scraps.append(t);
+                        m_neighbours.numTris(back) == 3 && !isNeeded.isBitSet(t);
+    if (isDouble || isFold) scraps.append(t);
   }
   return scraps;
 }
@@ -222,10 +277,9 @@ bool Pieces::runAlike(int t, int u) const {
 
 // Sheets that have one side only, or still an edge of more than two triangles.
 std::vector<bool> Pieces::findTwisted() const {
-  std::vector<bool> isOpen(m_number), isTwisted(m_number);
+  std::vector<bool> isTwisted(m_number);
   Windings windings(m_surface.getNumTriangles());
   for (int t = 0; t < m_surface.getNumTriangles(); ++t) {
-    if (m_neighbours.numTris(t) < 3) isOpen[m_pieceOf[t]] = true;
     if (m_neighbours.numTris(t) > 3) isTwisted[m_pieceOf[t]] = true;
     for (int i = 0; i < m_neighbours.numTris(t); ++i) {
       const int u = m_neighbours.triIndices(t)[i];
@@ -233,7 +287,7 @@ std::vector<bool> Pieces::findTwisted() const {
     }
   }
   for (int piece = 0; piece < m_number; ++piece)
-    isTwisted[piece] = isTwisted[piece] && isOpen[piece];
+    isTwisted[piece] = isTwisted[piece] && m_isOpen[piece];
   return isTwisted;
 }
 
@@ -241,15 +295,16 @@ std::vector<bool> Pieces::findTwisted() const {
 
 bool meshSeparateBodies(CompactMesh& mesh) {
   const TriangleFinder finder(mesh);
-  if (const kr::vector<int> repeated = finder.findRepeated(); !repeated.isEmpty()) {
-    if (!finder.isAnyBackToBack(mesh)) return false;
-    MeshDeleteSelected{mesh}(*SimpleMeshCache().getAdjTris(mesh), repeated);
-    return true;
-  }
   const CompactMesh loose = takeApart(mesh);
   const MeshPlaces places = MeshSeams(loose, MeshSeams::kSeamsAndCuts).join();
   const CompactMesh surface = meshJoinPlaces(loose, places);
   const Pieces pieces(surface);
+  const std::vector<TriangleFinder::Repeated> repeated = finder.findRepeated();
+  if (const kr::vector<int> needless = pieces.findNeedless(repeated); !needless.isEmpty()) {
+    if (needless.size() == int(repeated.size()) && !finder.isAnyBackToBack(mesh)) return false;
+    MeshDeleteSelected{mesh}(*SimpleMeshCache().getAdjTris(mesh), needless);
+    return true;
+  }
   const std::vector<bool> isOwn = pieces.findOwn(mesh, finder), isTwisted = pieces.findTwisted();
   if (const kr::vector<int> scraps = pieces.findScraps(mesh, finder, isOwn); !scraps.isEmpty()) {
     MeshDeleteSelected{mesh}(*SimpleMeshCache().getAdjTris(mesh), scraps);

@@ -225,6 +225,18 @@ TEST(MeshRepair, BodiesThatShareAnEdgeAreUnitedWithOthers) {
   EXPECT_NEAR(volumeOf(mesh), 17.25, 1e-4);
 }
 
+TEST(MeshRepair, BodiesThatStandOnTheSameTrianglesBecomeOne) {
+  for (const float height : {1, 3}) {
+    CompactMesh mesh =
+        makeBoxes({{{2, 2, 3}, {0, 0, 0}}, {{2, 2, height}, {0, 0, 0}}, {{2, 2, 2}, {0, 0, 0}}});
+    krUtil::Progress progress;
+    meshCompact(mesh, progress);
+    EXPECT_TRUE(uniteBodies(mesh)) << height;
+    EXPECT_EQ(countHoles(mesh), 0) << height;
+    EXPECT_NEAR(volumeOf(mesh), 12, 1e-4) << height;
+  }
+}
+
 // Each shows a picture of its own, so that scraps between them couldn't be joined afterwards.
 TEST(MeshRepair, BodiesThatHardlyCrossAtACornerLeaveNoScraps) {
   for (const double depth : {0., 1e-7, 3e-7, 1e-6}) {
@@ -582,6 +594,25 @@ TEST(MeshRepair, KeepsAllThatMeetsAtAnEdge) {
     EXPECT_TRUE(repair.repairAll(&isRepaired)) << name;
     EXPECT_TRUE(isRepaired) << name;
     EXPECT_NEAR(areaOf(mesh), area, 1e-5) << name;
+  }
+}
+
+// A triangle and its back hang together there.
+TEST(MeshRepair, TrianglesWoundBothWaysAtABorderLeaveNoFlap) {
+  const CompactMesh sheet = test::makeSheet(4);
+  const int n = sheet.getNumTriangles();
+  for (const int numDouble : {1, 2}) {
+    for (int first = 0; first + numDouble <= n; ++first) {
+      CompactMesh mesh = sheet;
+      for (int t = first; t < first + numDouble; ++t) {
+        const MeshTriangle& triangle = sheet.getTriangles()[t];
+        addTriangles(mesh, {{{triangle[0], triangle[2], triangle[1]}}});
+      }
+      bool isRepaired = false;
+      MeshRepair(mesh).repairAll(&isRepaired);
+      EXPECT_TRUE(isRepaired) << first;
+      EXPECT_EQ(mesh.getNumTriangles(), n) << first << " and " << numDouble - 1 << " more";
+    }
   }
 }
 

@@ -164,6 +164,9 @@ TEST(MeshRepair, BodiesThatCrossBecomeOne) {
       {"side by side", makeBoxes({{{3, 3, 3}, {0, 0, 0}}, {{2, 2, 2}, {3, 0.5, 0.5}}}), 35},
       {"flush in a side", makeBoxes({{{3, 3, 3}, {0, 0, 0}}, {{1, 1, 1}, {1, 1, 2}}}), 27},
       {"one inside out", makeBoxes({{{2, 2, 2}, {0, 0, 0}}, {{2, 2, 2}, {1, 1, 1}, 0, true}}), 15},
+      {"one inside out that comes out with an edge only",
+       makeBoxes({{{4, 4, 4}, {-3, -2, -1}}, {{2, 2, 2}, {-1, -1, 0}, M_PI / 4, true}}),
+       64 + 2 * std::pow(std::sqrt(2) - 1, 2)},
       {"in a cavity, a bar that stands in its wall",
        makeBoxes(
            {{{5, 5, 5}, {0, 0, 0}}, {{3, 3, 3}, {1, 1, 1}, 0, true}, {{1, 1, 2}, {2, 2, 0.5}}}),
@@ -207,7 +210,7 @@ TEST(MeshRepair, TurnedSocketsStayOpen) {
 TEST(MeshRepair, TellsWhereATurnedBodyMayBeASocketOrNot) {
   for (const float x : {1.1f, 0.9f}) {
     CompactMesh mesh = makeBoxes({{{3, 3, 3}, {0, 0, 0}}, {{4, 1, 1}, {x, 1, 1}, 0, true}});
-    EXPECT_FALSE(uniteBodies(mesh)) << x;
+    EXPECT_EQ(uniteBodies(mesh), x > 1) << x;
     EXPECT_EQ(countHoles(mesh), 0) << x;
     EXPECT_NEAR(volumeOf(mesh), x > 1 ? 27 + 1 + x : 27 - 3 + x, 1e-4) << x;
   }

@@ -66,7 +66,8 @@ class Union {
   bool leaveCrowdedLeaves(int firstCorner);
   bool leaveCrowded(const std::vector<int>& numbers, double most);
   bool turnInsideOut();
-  bool isToTurn(const Piece& piece);
+  std::vector<double> measureTapers() const;
+  bool isToTurn(const Piece& piece, double taper);
   bool liesIn(const Piece& piece, std::span<const Piece> bodies) const;
   Point placeWithin(const Piece& piece, int vertex) const;
 
@@ -194,9 +195,10 @@ bool Union::leaveCrowded(const std::vector<int>& numbers, double most) {
 // Returns whether there were any.
 bool Union::turnInsideOut() {
   std::vector<bool> isTurned(m_pieces.size());
+  const std::vector<double> tapers = measureTapers();
   for (std::size_t i = 0; i < m_pieces.size(); ++i) {
     const Piece& piece = m_pieces[i];
-    if (!isToTurn(piece)) continue;
+    if (!isToTurn(piece, tapers[i])) continue;
     for (std::size_t k = 0; k < m_pieces.size(); ++k) {
       if (i == k || (m_pieces[k].isBody && liesIn(m_pieces[k], {&piece, 1}))) isTurned[k] = true;
     }
@@ -209,15 +211,45 @@ bool Union::turnInsideOut() {
   return turned.size() > 0;
 }
 
-// Cavities aren't, nor are sockets and holes that are drawn so and stand out of their part, in
-// which they lie for the most part. About half of it may be either.
-bool Union::isToTurn(const Piece& piece) {
-  constexpr double kUnclear = 0.2;  // beside a half
+// How much bodies that are inside out narrow where they come out of others: the mean square of the
+// cosine between the sides there, 0 if they go straight out or widen. Sides that lie flush and
+// cross by rounding weigh nothing.
+std::vector<double> Union::measureTapers() const {
+  std::vector<double> tapers(m_pieces.size()), weights(m_pieces.size());
+  const auto normalOf = [&](int t) {
+    const Vector area = areaOf({m_surface.getTriangles()[t], t});
+    return area / area.length();
+  };
+  for (const CrossingLines::Line& line : m_lines->lines()) {
+    for (const int i : {0, 1}) {
+      const int t = line.triangles[i], other = line.triangles[1 - i], piece = m_pieceOf[t];
+      if (m_pieces[piece].volume > 0 || !pieceOf(other).isBody || pieceOf(other).volume < 0)
+        continue;
+      const Vector side = normalOf(t), surface = normalOf(other);
+      const double length = (placeOf(line.points.back()) - placeOf(line.points[0])).length();
+      const double weight = length * cross(side, surface).length();
+      weights[piece] += weight;
+      if (side * surface < 0) tapers[piece] += weight * std::pow(side * surface, 2);
+    }
+  }
+  for (std::size_t i = 0; i < tapers.size(); ++i) {
+    if (weights[i] > 0) tapers[i] /= weights[i];
+  }
+  return tapers;
+}
+
+// Cavities aren't, nor are sockets and holes that are drawn so and stand out of their part: most of
+// them lies in it, and as a tool has to come out there, they hardly narrow. If not much more than
+// half of it lies there, it may be either.
+bool Union::isToTurn(const Piece& piece, double taper) {
+  constexpr double kClearShare = 0.3, kMostOutside = 0.49;  // what is half sunk in is turned
+  constexpr double kMostTaper = 0.125;  // of a drill that is tilted by some 50 degrees
   if (!piece.isCut || !piece.isBody || piece.volume > 0) return false;
   const double shareOutside = piece.volumeOutside / -piece.volume;
-  if (shareOutside < 0.5 - kUnclear || liesIn(piece, m_pieces)) return false;
-  if (shareOutside < 0.5 + kUnclear) m_isSound = false;
-  return shareOutside > 0.5;
+  const bool isSocket = shareOutside < kMostOutside && taper < kMostTaper;
+  if ((isSocket && shareOutside < kClearShare) || liesIn(piece, m_pieces)) return false;
+  if (isSocket) m_isSound = false;
+  return !isSocket;
 }
 
 // Whether its outermost corners do, whichever way the bodies are wound.

@@ -50,6 +50,7 @@ int model_lod::deleteLevel(const tessellation_settings* settings, bool onlyOfFit
     mesh_levels& levels = *holder->getMeshLevels();
     const int position = levels.findDetail(settings);
     if (position < 0) continue;
+    if (onlyOfFits) levels.getDetail(position)->setEndsWithFit();  // a file doesn't tell
     levels.removeDetail(position);
     ++numRemoved;
     if (levels.getNumDetails() == 0) erase(*holder);

@@ -22,7 +22,8 @@ bool isEdit(const value_modification& change) {
   const auto* const membership = dynamic_cast<const membership_modification*>(change.getRoot());
   const auto* const detail =
       membership ? dynamic_cast<const mesh_detail*>(membership->getItem()) : nullptr;
-  return detail ? !detail->endsWithFit() : !isMadeOfShapes(change);
+  if (detail) return !detail->endsWithFit();
+  return change.getRoot()->getType() == mesh_changed || !isMadeOfShapes(change);
 }
 
 void model_saved_states::note(const IString& file, const state& left) {

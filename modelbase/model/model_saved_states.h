@@ -15,7 +15,8 @@ class entity;
 class value_modification;
 struct tpf_original_file;
 
-// Meshes that are made of an entity's shape are no edits, but a host's own ones are.
+// Meshes that are made of an entity's shape are no edits, but a host's own ones are, and so is what
+// it changes in a mesh, such as colours.
 bool isEdit(const value_modification& change);
 
 // Which files hold a state of the model, as reading and saving left them. So it is known whether

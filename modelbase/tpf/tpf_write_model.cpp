@@ -9,7 +9,7 @@
 #include "io/BufferedStream.h"
 #include "io/PackageFile.h"
 #include "krOS/pictureFile.h"
-#include "modelbase/lod/mesh_detail.h"
+#include "modelbase/lod/tessellation_settings.h"
 #include "modelbase/model/model.h"
 #include "modelbase/model/references.h"
 #include "modelbase/product/external_shape.h"
@@ -46,6 +46,21 @@ IString nameForMessages(const model& source) {
 bool isUnpackedPackage(const IString& folder) {
   return krOS::doesFileExist(Filename(folder, kPackageMarkEntry)) &&
          krOS::doesFileExist(Filename(folder, kPackageMasterEntry));
+}
+
+// False if the trees differ.
+bool takeBoxes(const model& from, model& to) {
+  const auto boxesOf = [](const model& m) {
+    std::vector<bounding_box*> boxes;
+    if (const scene_graph* const graph = m.sceneGraph.getGraph())
+      forEachNode(graph, node_range::kOwn,
+                  [&](scene_node& node) { boxes.push_back(&node.getBoundingBox()); });
+    return boxes;
+  };
+  const std::vector<bounding_box*> given = boxesOf(from), taken = boxesOf(to);
+  if (given.size() != taken.size()) return false;
+  for (std::size_t i = 0; i < given.size(); ++i) *taken[i] = *given[i];
+  return true;
 }
 
 // Whether a file with that content would result if the model was saved there.
@@ -310,7 +325,7 @@ bool tpf_write_model::savePart(model& part, const tpf_original_file& file, Saved
     replaced = part.savedStates.find(file);
     if (isChanged) {
       const krOS::FileVersion version = m_operations.getStatus(file.name).getVersion();
-      if (!part.savedStates.isEdited(file) || !hasOnlyNewLevels(file.name, replaced.content))
+      if (!part.savedStates.isEdited(file) || !hasOnlyNewLevels(part, file.name, replaced.content))
         return leaveChangedPart(part, file, saved);
       replaced = {version};
     }
@@ -407,16 +422,7 @@ bool tpf_write_model::isAlreadyThere(SavedModel& saved, const model_saved_states
 bool tpf_write_model::holdsSameAs(const model& part, const SavedModel& saved) const {
   const kr::Reference<model> old = kr::Reference(new tpf_read_model(saved.file.path))->readModel();
   if (!old || old->lod.getAllDetails().size() != part.lod.getAllDetails().size()) return false;
-  const auto boxesOf = [](const model& m) {
-    std::vector<bounding_box*> boxes;
-    if (const scene_graph* const graph = m.sceneGraph.getGraph())
-      forEachNode(graph, node_range::kOwn,
-                  [&](scene_node& node) { boxes.push_back(&node.getBoundingBox()); });
-    return boxes;
-  };
-  const std::vector<bounding_box*> ours = boxesOf(part), theirs = boxesOf(*old);
-  if (ours.size() != theirs.size()) return false;
-  for (std::size_t i = 0; i < ours.size(); ++i) *theirs[i] = *ours[i];
+  if (!takeBoxes(part, *old)) return false;
   for (int i = old->tessellationSettings.getNumSettings();
        i < part.tessellationSettings.getNumSettings(); ++i) {
     const tessellation_settings& level = *part.tessellationSettings.getTessellationSettings(i);
@@ -430,13 +436,15 @@ bool tpf_write_model::holdsSameAs(const model& part, const SavedModel& saved) co
 // Whether the part's file, which had that content, was only saved with new levels of detail, as are
 // made for whoever looks at the part: without the last of them it would be the old one again. A
 // host's own meshes are none of these, as they raise the model's version.
-bool tpf_write_model::hasOnlyNewLevels(const IString& path, std::size_t content) const {
+bool tpf_write_model::hasOnlyNewLevels(const model& part, const IString& path,
+                                       std::size_t content) const {
   const kr::Reference<model> theirs = kr::Reference(new tpf_read_model(path))->readModel();
   if (!theirs || content == 0) return false;
-  for (mesh_detail* const detail : theirs->lod.getAllDetails()) detail->setEndsWithFit();
   while (theirs->tessellationSettings.getNumSettings() > 0) {
     theirs->tessellationSettings.deleteLast();
     if (wouldBecome(*theirs, path, content)) return true;
+    // Its new boxes lack the parts in it, which aren't loaded.
+    if (takeBoxes(part, *theirs) && wouldBecome(*theirs, path, content)) return true;
   }
   return false;
 }

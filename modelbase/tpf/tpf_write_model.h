@@ -96,7 +96,7 @@ class tpf_write_model {
   model_saved_states::state stateWritten(const model& source) const;
   bool isAlreadyThere(SavedModel& saved, const model_saved_states::state& replaced, int number);
   bool holdsSameAs(const model& part, const SavedModel& saved) const;
-  bool hasOnlyNewLevels(const IString& path, std::size_t content) const;
+  bool hasOnlyNewLevels(const model& part, const IString& path, std::size_t content) const;
   bool isBeingSaved(const model* m) const;
   IString folderOf(const tpf_logical_file& target, const model& source) const;
   IString nameOfSaved(const IString& oldName, const tpf_original_file& original,

@@ -386,8 +386,19 @@ TEST(tpf_write_model, WhoLooksAtAPartIsNotInTheWayOfWhoEditsIt) {
   EXPECT_TRUE(saveAll(*edited));
   EXPECT_TRUE(partOf(*open())->style.getSurfaceMaterial(u"red"));
 
-  // A host's own settings and meshes can't be made again.
+  // A host's own settings, meshes and colours can't be made again.
   const std::function<void(model&)> edits[] = {
+      [](model& part) {
+        scene_node* const node = part.sceneGraph.getGraph()->getRootNode();
+        mesh_levels& levels = *node->getEntity()->getEntityLOD()->getMeshLevels();
+        const int view =
+            levels.findDetail(part.tessellationSettings.getTessellationSettings(u"view"));
+        krGeom::CompactMesh& mesh = *levels.getDetail(view)->getMeshData()->getMesh(0)->getMesh();
+        mesh.allocColourArray();
+        krGeom::MeshModification change(&mesh, krGeom::MeshModification::kAttributesChanged,
+                                        nullptr);
+        mesh.modified(change);
+      },
       [](model& part) { levelNamed(part, "own"); },
       [](model& part) {
         scene_node* const node = part.sceneGraph.getGraph()->getRootNode();
@@ -396,11 +407,56 @@ TEST(tpf_write_model, WhoLooksAtAPartIsNotInTheWayOfWhoEditsIt) {
       }};
   for (const auto& edit : edits) {
     const kr::Reference<model> ours = open(), theirs = open();
-    ASSERT_TRUE(theirs->lod.createLevel(levelNamed(*theirs, "coarse")));
+    ASSERT_TRUE(theirs->lod.createLevel(levelNamed(*theirs, "view")));
     edit(*partOf(*theirs));
     partOf(*ours)->style.createSurfaceMaterial(new label("green"));
     ASSERT_TRUE(saveAll(*theirs));
     EXPECT_FALSE(saveAll(*ours));
+  }
+}
+
+// Its boxes depend on the parts in it.
+TEST(tpf_write_model, WhoLooksAtASubassemblyIsNotInTheWayOfWhoEditsIt) {
+  const TestFolder folder;
+  const auto make = [&](const char16_t* name, double x, const char* shown) {
+    const kr::Reference<model> made = new model;
+    FixedTree::giveTo(*made, [=](FixedTree& tree) {
+      scene_node* const square = squareAt(tree, x);
+      if (!shown) return static_cast<scene_node*>(square);
+      const kr::Reference shape = new external_shape(tree.getModel(), new label(shown));
+      return groupOf(tree, {square, tree->newExternalModel(tree.thing(), shape.get())});
+    });
+    ASSERT_TRUE(save(*made, folder.path(name)));
+  };
+  make(u"bolt.tpf", 8, nullptr);
+  make(u"wheel.tpf", 4, "bolt.tpf");
+  make(u"car.tpf", 0, "wheel.tpf");
+  const auto open = [&] {
+    const kr::Reference<model> car = readModel(folder.path(u"car.tpf"));
+    forEachLoadedModel(*car, [](model& m) {
+      for (const auto& shape : m.sceneGraph.getExternalShapes()) shape->loadExternalModel();
+    });
+    return car;
+  };
+  const auto saveAll = [&](model& car) {
+    tpf_write_model writer(&car, folder.path(u"car.tpf"));
+    writer.setSaveExternalModels(true);
+    return writer.perform();
+  };
+  for (const char* const level : {"coarse", "fine"}) {
+    const kr::Reference<model> viewed = open(), edited = open();
+    ASSERT_TRUE(viewed->lod.createLevel(levelNamed(*viewed, level)));
+    ASSERT_TRUE(saveAll(*viewed));
+    external_shape& wheel = *edited->sceneGraph.getExternalShapes()[0];
+    EXPECT_TRUE(wheel.isOutOfDate());
+    wheel.getModel()->style.createSurfaceMaterial(new label(level));
+    EXPECT_TRUE(saveAll(*edited)) << level;
+
+    // To make a level of a file anew is no edit, either.
+    const kr::Reference<model> again = open();
+    levelNamed(*again, "coarse")->setNumSamples(7);
+    ASSERT_TRUE(again->lod.createLevel(levelNamed(*again, "coarse")));
+    EXPECT_FALSE(again->sceneGraph.getExternalShapes()[0]->isEdited());
   }
 }
 

@@ -257,8 +257,8 @@ kr::vector<int> Pieces::findScraps(const CompactMesh& mesh, const TriangleFinder
   for (int t = 0; t < mesh.getNumTriangles(); ++t) {
     const int back = backs[t];
     if (back < 0 || !isBesideOthers.isBitSet(t)) continue;
-    const bool isDouble = (m_neighbours.numTris(t) == 0 || (!isSurface[t] && isSurface[back])) &&
-                          isOwn[m_pieceOf[back]];
+    const bool hangsOnBack = m_pieceOf[t] == m_pieceOf[back] && !isSurface[t] && isSurface[back];
+    const bool isDouble = (m_neighbours.numTris(t) == 0 || hangsOnBack) && isOwn[m_pieceOf[back]];
     const bool isFold = m_pieceOf[t] == m_pieceOf[back] && m_neighbours.numTris(t) == 3 &&
                         m_neighbours.numTris(back) == 3 && !isNeeded.isBitSet(t);
     if (isDouble || isFold) scraps.append(t);

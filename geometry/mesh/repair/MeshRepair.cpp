@@ -1,5 +1,6 @@
 #include "geometry/mesh/repair/MeshRepair.h"
 
+#include "geometry/mesh/connectivity/MeshComponents.h"
 #include "geometry/mesh/editing/MeshDelete.h"
 #include "geometry/mesh/editing/MeshSplit.h"
 #include "geometry/mesh/queries/MeshSelect.h"
@@ -46,11 +47,17 @@ int MeshRepair::findFault() const {
   if (!mesh.checkGoodTriangles()) return MeshCharacteristics::kGoodTriangles;
   if (!mesh.checkManifold()) return MeshCharacteristics::kManifold;
   if (!mesh.checkOriented()) return MeshCharacteristics::kOriented;
-  if (m_checksSelfIntersection && !mesh.checkNonIntersecting(getDepthAllowed()))
+  if (m_checksSelfIntersection &&
+      (!mesh.checkNonIntersecting(getDepthAllowed()) || hasSunkBodies()))
     return MeshCharacteristics::kNonIntersecting;
   if (m_checksGoodAngles && !mesh.checkGoodAngles(m_minGoodAngle))
     return MeshCharacteristics::kGoodAngles;
   return 0;
+}
+
+bool MeshRepair::hasSunkBodies() const {
+  return !m_triedUniting && meshComponents(*m_mesh, *adjacency(), nullptr) > 1 &&
+         meshHasSunkBodies(*m_mesh);
 }
 
 // What was united may still touch itself, and rounding makes triangles cross a little there.

@@ -44,6 +44,7 @@ class MeshRepair {
  private:
   int findFault() const;      // the first test of MeshCharacteristics that fails, 0 for none
   int findNextFault() const;  // that can still be tried
+  bool hasSunkBodies() const;
   double getDepthAllowed() const;
   bool repair();
   void repairOrientation();

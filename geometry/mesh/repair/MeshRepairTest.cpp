@@ -194,6 +194,36 @@ TEST(MeshRepair, TurnedBodiesThatTouchAreRepaired) {
   }
 }
 
+// Rounding lets them sink in, or not.
+TEST(MeshRepair, TurnedBodiesThatLieFlushInOthersCountOnce) {
+  for (double angle = 0; angle < 1.5; angle += 0.05) {
+    const struct {
+      const char* name;
+      CompactMesh mesh;
+      double volume;
+    } cases[] = {
+        {"in a side", makeBoxes({{{3, 3, 3}, {5, 0, 0}, angle}, {{1, 1, 1}, {6, 2, 1}, angle}}),
+         27},
+        {"the same twice",
+         makeBoxes({{{3, 3, 3}, {5, 0, 0}, angle}, {{3, 3, 3}, {5, 0, 0}, angle}}), 27},
+        {"in a socket, a plug that doesn't reach its end",
+         makeBoxes({{{3, 3, 3}, {5, 0, 0}, angle},
+                    {{1, 2, 1}, {6, 1, 1}, angle, true},
+                    {{0.5, 1, 0.5}, {6.25, 2, 1.25}, angle}}),
+         25.25},
+    };
+    for (const auto& [name, input, volume] : cases) {
+      CompactMesh mesh = input;
+      bool isRepaired = false;
+      MeshRepair repair(mesh);
+      repair.checkSelfIntersection(true);
+      repair.repairAll(&isRepaired);
+      EXPECT_TRUE(isRepaired) << name << ' ' << angle;
+      EXPECT_NEAR(volumeOf(mesh), volume, 1e-4) << name << ' ' << angle;
+    }
+  }
+}
+
 // A socket that ends flush stands out a little by rounding or not.
 TEST(MeshRepair, TurnedSocketsStayOpen) {
   for (const float out : {0, 2}) {

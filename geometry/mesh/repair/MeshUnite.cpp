@@ -20,6 +20,7 @@
 #include "geometry/mesh/connectivity/MeshAdjacency.h"
 #include "geometry/mesh/connectivity/MeshComponents.h"
 #include "geometry/mesh/connectivity/MeshPlaces.h"
+#include "geometry/mesh/editing/MeshDelete.h"
 #include "geometry/mesh/elements/EdgeOrder.h"
 #include "geometry/mesh/elements/JoinedSets.h"
 #include "geometry/mesh/elements/MeshCache.h"
@@ -29,6 +30,7 @@
 #include "geometry/mesh/repair/MeshOrient.h"
 #include "geometry/mesh/repair/ReplaceByParts.h"
 #include "geometry/mesh/repair/SplitAtLines.h"
+#include "geometry/space/TouchingBoxes.h"
 #include "krLinear/Range.h"
 #include "krLinear/operations.h"
 
@@ -38,6 +40,8 @@ namespace {
 using krLinear::Point;
 using krLinear::Range3d;
 using krLinear::Vector;
+
+constexpr double kSinking = 1e-6;  // of the reach: more than rounding lets a body sink in
 
 struct Piece {
   std::vector<int> triangles;
@@ -57,6 +61,7 @@ class Union {
   explicit Union(CompactMesh& mesh);
 
   bool unite();
+  kr::vector<int> findSunk() const;
 
  private:
   void addToPiece(int t);
@@ -68,8 +73,10 @@ class Union {
   bool turnInsideOut();
   std::vector<double> measureTapers() const;
   bool isToTurn(const Piece& piece, double taper);
-  bool liesIn(const Piece& piece, std::span<const Piece> bodies) const;
+  bool liesIn(const Piece& piece, std::span<const Piece> bodies, bool asWound = false) const;
   Point placeWithin(const Piece& piece, int vertex) const;
+  BitVector findNested() const;
+  bool comesOut(int inner, int outer) const;
 
   std::vector<int> split();
   void linkParts();
@@ -252,13 +259,14 @@ bool Union::isToTurn(const Piece& piece, double taper) {
   return !isSocket;
 }
 
-// Whether its outermost corners do, whichever way the bodies are wound.
-bool Union::liesIn(const Piece& piece, std::span<const Piece> bodies) const {
+// Whether its outermost corners do, whichever way the bodies are wound, or less what is inside out.
+bool Union::liesIn(const Piece& piece, std::span<const Piece> bodies, bool asWound) const {
   const auto isInside = [&](const Point& p) {
     double winding = 0;
     for (const Piece& body : bodies) {
-      if (&body != &piece && body.isBody && body.box.contains(p))
-        winding += std::copysign(windingOf(body, p), body.volume);
+      if (&body == &piece || !body.isBody || !body.box.contains(p)) continue;
+      const double once = windingOf(body, p);
+      winding += asWound ? once : std::copysign(once, body.volume);
     }
     return winding > 0.5;
   };
@@ -281,6 +289,71 @@ Point Union::placeWithin(const Piece& piece, int vertex) const {
   constexpr double kFurther = 2000;  // than pieces grow
   const Point corner = m_surface.getVertices()[vertex].asPoint();
   return corner + (corner - m_places[vertex]) * std::copysign(kFurther, piece.volume);
+}
+
+// Triangles of the bodies whose box lies in that of another one, and of those others.
+BitVector Union::findNested() const {
+  const double margin = kSinking * meshReach(m_surface);
+  std::vector<Range3d> boxes(m_pieces.size());
+  for (std::size_t i = 0; i < boxes.size(); ++i) {
+    if (m_pieces[i].isBody && m_pieces[i].volume > 0) boxes[i] = grown(m_pieces[i].box, margin);
+  }
+  std::vector<bool> isNested(boxes.size());
+  forEachTouchingPair(boxes, [&](int i, int k) {
+    if (boxes[i].contains(m_pieces[k].box) || boxes[k].contains(m_pieces[i].box))
+      isNested[i] = isNested[k] = true;
+  });
+  BitVector triangles(m_surface.getNumTriangles());
+  for (int t = 0; t < triangles.size(); ++t) {
+    if (isNested[m_pieceOf[t]]) triangles.setBit(t);
+  }
+  return triangles;
+}
+
+// Whether a corner of the first triangle would pass the other one outwards if its body grew by more
+// than rounding.
+bool Union::comesOut(int inner, int outer) const {
+  const MeshTriangle& t = m_surface.getTriangles()[outer];
+  const Point a = m_places[t[0]], b = m_places[t[1]], c = m_places[t[2]];
+  const Vector normal = cross(b - a, c - a);
+  return std::ranges::any_of(m_surface.getTriangles()[inner].vertices, [&](int v) {
+    const Point within = placeWithin(pieceOf(inner), v);
+    const Vector way = (m_places[v] - within) * 2.;
+    const double height = (within - a) * normal;
+    if (height >= 0 || height + way * normal <= 0) return false;
+    const Vector x = a - within, y = b - within, z = c - within;
+    return way * cross(x, y) >= 0 && way * cross(y, z) >= 0 && way * cross(z, x) >= 0;
+  });
+}
+
+// The triangles of bodies that lie in others and flush with a side of these. Rounding may let them
+// sink in by more than pieces grow, and then they cross nothing.
+kr::vector<int> Union::findSunk() const {
+  const BitVector isNested = findNested();
+  if (isNested.numSet() == 0) return {};
+  const double margin = kSinking * meshReach(m_surface);
+  std::vector<Range3d> boxes(m_surface.getNumTriangles());
+  for (int t = 0; t < isNested.size(); ++t) {
+    if (!isNested.isBitSet(t)) continue;
+    boxes[t].set(m_places[m_surface.getTriangles()[t][0]]);
+    for (const int v : m_surface.getTriangles()[t].vertices) boxes[t].include(m_places[v]);
+    boxes[t] = grown(boxes[t], margin);
+  }
+  std::vector<bool> isSunk(m_pieces.size());
+  forEachTouchingPair(boxes, [&](int t, int u) {
+    const auto order = [&](int t) { return std::pair(pieceOf(t).volume, -m_pieceOf[t]); };
+    if (order(t) > order(u)) std::swap(t, u);
+    const int inner = m_pieceOf[t];
+    if (inner != m_pieceOf[u] && !m_pieces[inner].isCut && !isSunk[inner])
+      isSunk[inner] = comesOut(t, u);
+  });
+  for (std::size_t i = 0; i < isSunk.size(); ++i)
+    isSunk[i] = isSunk[i] && liesIn(m_pieces[i], m_pieces, true);
+  kr::vector<int> triangles;
+  for (int t = 0; t < m_pieceOf.size(); ++t) {
+    if (isSunk[m_pieceOf[t]]) triangles.append(t);
+  }
+  return triangles;
 }
 
 // Of the triangle as seen from the point (van Oosterom and Strackee).
@@ -456,6 +529,10 @@ double Union::volumeOf(const TrianglePart& part, const Point& origin) const {
 
 bool Union::unite() {
   findLines();
+  if (const kr::vector<int> sunk = findSunk(); !sunk.isEmpty()) {
+    MeshDeleteSelected{m_mesh}(*SimpleMeshCache().getAdjTris(m_mesh), sunk);
+    return Union(m_mesh).unite();
+  }
   if (leaveCrowdedSheets()) m_isSound = false, findLines();
   while (!m_lines->lines().empty()) {
     const int firstCorner = m_lines->numPoints();
@@ -485,6 +562,11 @@ bool hasCrowdedEdge(const CompactMesh& mesh) {
 }
 
 }  // namespace
+
+bool meshHasSunkBodies(const CompactMesh& mesh) {
+  CompactMesh copy = mesh;
+  return !Union(copy).findSunk().isEmpty();
+}
 
 // Where bodies share vertices, it couldn't be told which of them lie before the surface.
 bool meshUniteBodies(CompactMesh& mesh) {

@@ -14,4 +14,8 @@ namespace krGeom {
 // was taken for a socket stands out so far that it may be none.
 bool meshUniteBodies(CompactMesh& mesh);
 
+// Whether a body lies in another one and flush with its side but for rounding, so that they cross
+// nothing. Uniting takes it away.
+bool meshHasSunkBodies(const CompactMesh& mesh);
+
 }  // namespace krGeom

@@ -174,7 +174,7 @@ std::unique_ptr<CompactMesh> MeshOffset::thicken(const MeshPlaces& places,
                                                  Array<int>& offsetIndex) const {
   const auto build = [&](const CompactMesh& surface, const MeshPlaces& places,
                          const MeshBoundaries& boundaries, const MeshAdjTris& adjacency) {
-    const OffsetSurface side(surface, adjacency, m_distance);
+    const OffsetSurface side(surface, boundaries, adjacency, m_distance);
     const Array<OffsetPlace> ways = findOffsetPlaces(side);
     const OffsetCopy copy = makeOffsetCopy(side, boundaries, ways);
     auto result = OffsetWriter(m_mesh, places, copy).write(offsetIndex);

@@ -33,6 +33,17 @@ class MeshOffsetTest : public testing::Test {
     m_adjacency = m_cache.getAdjTris(m_mesh);
     return MeshOffset(m_mesh, *m_octree, *m_boundaries, *m_adjacency, distance);
   }
+  // Sheets of 2 by 2, all seen from above.
+  void stackSheets(const std::vector<float>& heights) {
+    std::vector<CompactMesh> sheets(heights.size(), test::makeSheet(3));
+    kr::list<MeshPlacement> parts;
+    for (size_t i = 0; i < heights.size(); ++i) {
+      sheets[i].deleteNormals();
+      for (MeshVertex& p : std::span(sheets[i].getVertices(), 9)) p.z = heights[i];
+      parts.append({{}, &sheets[i]});
+    }
+    meshConcatenate(m_mesh, parts, nullptr, nullptr);
+  }
   static double volume(const CompactMesh& mesh) {
     kr::list<kr::Reference<CompactMesh>> solids;
     solids.append(new CompactMesh(mesh));
@@ -308,16 +319,24 @@ TEST_F(MeshOffsetTest, WallsBelowRimsWithoutThicknessAreThickened) {
 
 // As layers of clothes have it: a sheet between sides that face each other faces like one of them.
 TEST_F(MeshOffsetTest, SheetsWithinThinWallsLeaveNoGaps) {
-  CompactMesh sheets[] = {test::makeSheet(3), test::makeSheet(3), test::makeSheet(3)};
-  for (int i = 0; i < 3; ++i) {
-    sheets[i].deleteNormals();
-    for (MeshVertex& p : std::span(sheets[i].getVertices(), 9)) p.z = -0.65f * i;
-  }
-  for (MeshTriangle& corners : std::span(sheets[2].getTriangles(), 8))
+  stackSheets({0, -0.65f, -1.3f});
+  for (MeshTriangle& corners : std::span(m_mesh.getTriangles() + 16, 8))
     std::swap(corners[0], corners[1]);
-  meshConcatenate(m_mesh, {{{}, &sheets[0]}, {{}, &sheets[1]}, {{}, &sheets[2]}}, nullptr, nullptr);
   const std::unique_ptr<CompactMesh> shell(offset(1).calculate(true));
-  EXPECT_GT(volume(*shell), 4 * 1.3);
+  EXPECT_NEAR(volume(*shell), 4 * 1.3, 0.05 * 4 * 1.3);
+}
+
+// A copy may come close to the back of the next sheet, and fills the gap before it at most.
+TEST_F(MeshOffsetTest, SheetsBehindEachOtherAreEnclosedOnce) {
+  stackSheets({0, 1, 2});
+  for (const double wall : {0.4, 0.6, 0.9, 1.2, 2.5}) {
+    for (const int side : {1, -1}) {
+      const std::unique_ptr<CompactMesh> shell(offset(side * wall).calculate(true));
+      const double expected = 4 * (wall + 2 * std::min(wall, 1.0));
+      EXPECT_NEAR(side * volume(*shell), expected, wall < 1 ? 1e-5 : 0.03 * expected)
+          << side * wall;
+    }
+  }
 }
 
 // The copies of its corners lie beyond the ends of its slots, where nothing is too close.

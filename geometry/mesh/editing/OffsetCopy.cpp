@@ -84,10 +84,8 @@ class CopyBuilder {
     const int numPieces = meshComponents(m_surface.mesh(), m_surface.adjacency(), &pieces);
     BitVector isHollow(numPieces), isSolid(m_numVertices);
     for (int v = 0; v < m_numVertices; ++v) {
-      if (pieces[v] >= 0 && m_places[v].state != OffsetPlace::kInWall) isHollow.setBit(pieces[v]);
-    }
-    for (int i = 0; i < m_boundaries.size(); ++i) {
-      isHollow.setBit(pieces[*m_boundaries.getStart(i)]);
+      if (pieces[v] >= 0 && (m_places[v].state != OffsetPlace::kInWall || m_surface.isSheet(v)))
+        isHollow.setBit(pieces[v]);
     }
     for (int v = 0; v < m_numVertices; ++v) {
       if (pieces[v] >= 0 && !isHollow.isBitSet(pieces[v])) isSolid.setBit(v);

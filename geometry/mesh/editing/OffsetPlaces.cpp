@@ -35,7 +35,7 @@ class PlaceFinder {
     const OffsetSurface::Foot foot = m_surface.footOf(at(place.way));
     if (isFree(foot, place.way))
       stayBetweenSides(place, foot.gap);
-    else if (!settle(place))
+    else if (!stayBehindNext(place) && !settle(place))
       drawBack(place);
     return place;
   }
@@ -178,6 +178,31 @@ class PlaceFinder {
       middle = {Normal(across), (foot.point - m_start) * facing / (distance * across.length())};
     }
     return middle;
+  }
+
+  // Sheets lie one behind the other, also the turns of a wound one. Nothing grows from the back of
+  // the next: a copy may come close to it, and stops there. False if there is none, or a side that
+  // faces the copy comes first. No step is as long as the surface is away, so none passes it.
+  bool stayBehindNext(OffsetPlace& copy) const {
+    if (!m_surface.isSheet(m_vertex)) return false;
+    constexpr int kMostSteps = 30;
+    constexpr double kStart = 1. / 64, kStep = 0.9;
+    constexpr double kNear = 0.015;  // less than at the start
+    constexpr double kCorner = 1.3;  // from there ways lead aslant, into bodies that overlap
+    const double length = copy.way.length();
+    if (length > kCorner) return false;
+    double share = kStart;
+    OffsetSurface::Foot foot = m_surface.footOf(at(copy.way * share));
+    if (!foot.isInside) return false;  // they touch
+    for (int step = 0; step < kMostSteps && share < 1 && foot.gap > kNear; ++step) {
+      share = std::min(1.0, share + kStep * foot.gap / length);
+      foot = m_surface.footOf(at(copy.way * share));
+    }
+    const bool isBack = !foot.isInside && m_surface.normal(foot.triangle) * copy.normal > 0;
+    if (!isBack) return false;  // or past the end of a side that faces the copy
+    if (share < 1) copy.state = OffsetPlace::kMoved;
+    copy.way *= share;
+    return true;
   }
 
   // Moves a copy that is too close to the nearest place that isn't: the one that keeps the distance

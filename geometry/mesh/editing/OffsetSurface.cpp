@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "geometry/mesh/connectivity/MeshComponents.h"
 #include "geometry/mesh/elements/MeshTriangles.h"
 #include "geometry/mesh/elements/TriangleEdges.h"
 #include "geometry/mesh/measuring/MeshMeasures.h"
@@ -27,15 +28,30 @@ Octree makeOctree(const CompactMesh& mesh) {
   return {mesh.getNumVertices(), mesh.getVerticesRaw(), box, true, kLeafCapacity};
 }
 
+BitVector findSheets(const CompactMesh& mesh, const MeshBoundaries& boundaries,
+                     const MeshAdjTris& adjacency) {
+  BitVector isSheet(mesh.getNumVertices());
+  if (boundaries.size() == 0) return isSheet;
+  Array<int> pieces;
+  BitVector hasRim(meshComponents(mesh, adjacency, &pieces));
+  for (int i = 0; i < boundaries.size(); ++i) hasRim.setBit(pieces[*boundaries.getStart(i)]);
+  for (int v = 0; v < pieces.size(); ++v) {
+    if (pieces[v] >= 0 && hasRim.isBitSet(pieces[v])) isSheet.setBit(v);
+  }
+  return isSheet;
+}
+
 }  // namespace
 
-OffsetSurface::OffsetSurface(const CompactMesh& mesh, const MeshAdjTris& adjacency, double distance)
+OffsetSurface::OffsetSurface(const CompactMesh& mesh, const MeshBoundaries& boundaries,
+                             const MeshAdjTris& adjacency, double distance)
     : m_mesh(mesh),
       m_adjacency(adjacency),
       m_distance(distance),
       m_octree(makeOctree(mesh)),
       m_closest(mesh, m_octree, m_tris),
-      m_normals(mesh.getNumTriangles()) {
+      m_normals(mesh.getNumTriangles()),
+      m_isSheet(findSheets(mesh, boundaries, adjacency)) {
   computeOctreeTris(mesh, m_octree, m_tris);
   krUtil::forEachBlock(m_normals.size(), 10000, [&](int, int begin, int end) {
     for (int t = begin; t < end; ++t) m_normals[t] = computeNormal(t);

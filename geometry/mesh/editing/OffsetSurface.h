@@ -11,7 +11,8 @@ namespace krGeom {
 // distance. The mesh and its adjacency are referred to.
 class OffsetSurface {
  public:
-  OffsetSurface(const CompactMesh& mesh, const MeshAdjTris& adjacency, double distance);
+  OffsetSurface(const CompactMesh& mesh, const MeshBoundaries& boundaries,
+                const MeshAdjTris& adjacency, double distance);
   OffsetSurface(const OffsetSurface&) = delete;
 
   const CompactMesh& mesh() const { return m_mesh; }
@@ -19,6 +20,8 @@ class OffsetSurface {
   double distance() const { return m_distance; }
 
   krLinear::Point point(int vertex) const { return m_mesh.getVertices()[vertex].asPoint(); }
+  // Whether a vertex belongs to a piece that has a rim.
+  bool isSheet(int vertex) const { return m_isSheet.isBitSet(vertex); }
   // Of a triangle. Invalid without an area.
   const krLinear::Normal& normal(int triangle) const { return m_normals[triangle]; }
   // The other triangle that has the edge from a to b, -1 for none.
@@ -44,6 +47,7 @@ class OffsetSurface {
   OctreeTris m_tris;
   const MeshClosestPoint m_closest;
   Array<krLinear::Normal> m_normals;
+  BitVector m_isSheet;
 };
 
 }  // namespace krGeom

@@ -169,8 +169,10 @@ class Pieces {
 };
 
 // Of triangles that are there twice only those are needed that close two bodies, such as pegs on a
-// common base, and not if one of these is there twice as a whole.
+// common base, and not if one of these is there twice as a whole. Two that hang together lie at a
+// hole.
 kr::vector<int> Pieces::findNeedless(const std::vector<TriangleFinder::Repeated>& repeated) const {
+  std::vector<bool> isOpen = m_isOpen;
   std::vector<int> twins(m_number, -1);
   std::vector<int> numOwn(m_number);  // triangles that the twin doesn't have
   for (const int piece : m_pieceOf) ++numOwn[piece];
@@ -178,12 +180,13 @@ kr::vector<int> Pieces::findNeedless(const std::vector<TriangleFinder::Repeated>
     const int piece = m_pieceOf[triangle], other = m_pieceOf[first];
     if (twins[piece] < 0) twins[piece] = other;
     if (twins[piece] == other) --numOwn[piece];
+    const std::span neighbours(m_neighbours.triIndices(triangle), m_neighbours.numTris(triangle));
+    if (std::ranges::find(neighbours, first) != neighbours.end()) isOpen[piece] = true;
   }
   kr::vector<int> needless;
   for (const auto& [triangle, first] : repeated) {
     const int piece = m_pieceOf[triangle];
-    if (m_isOpen[piece] || m_isOpen[m_pieceOf[first]] || numOwn[piece] == 0)
-      needless.append(triangle);
+    if (isOpen[piece] || isOpen[m_pieceOf[first]] || numOwn[piece] == 0) needless.append(triangle);
   }
   return needless;
 }

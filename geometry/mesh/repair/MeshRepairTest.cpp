@@ -630,21 +630,24 @@ TEST(MeshRepair, KeepsAllThatMeetsAtAnEdge) {
   }
 }
 
-// A triangle and its back hang together there.
-TEST(MeshRepair, TrianglesWoundBothWaysAtABorderLeaveNoFlap) {
+// There they hang together with each other.
+TEST(MeshRepair, DoubleTrianglesAtABorderLeaveNoFlap) {
   const CompactMesh sheet = test::makeSheet(4);
   const int n = sheet.getNumTriangles();
-  for (const int numDouble : {1, 2}) {
-    for (int first = 0; first + numDouble <= n; ++first) {
-      CompactMesh mesh = sheet;
-      for (int t = first; t < first + numDouble; ++t) {
-        const MeshTriangle& triangle = sheet.getTriangles()[t];
-        addTriangles(mesh, {{{triangle[0], triangle[2], triangle[1]}}});
+  for (const bool isTurned : {true, false}) {
+    for (const int numDouble : {1, 2, n}) {
+      for (int first = 0; first + numDouble <= n; ++first) {
+        CompactMesh mesh = sheet;
+        for (int t = first; t < first + numDouble; ++t) {
+          const MeshTriangle& triangle = sheet.getTriangles()[t];
+          addTriangles(mesh, {{{triangle[0], triangle[1 + isTurned], triangle[2 - isTurned]}}});
+        }
+        bool isRepaired = false;
+        MeshRepair(mesh).repairAll(&isRepaired);
+        EXPECT_TRUE(isRepaired) << first;
+        EXPECT_EQ(mesh.getNumTriangles(), n) << first << " and " << numDouble - 1 << " more";
+        EXPECT_EQ(countHoles(mesh), 1) << first << " and " << numDouble - 1 << " more";
       }
-      bool isRepaired = false;
-      MeshRepair(mesh).repairAll(&isRepaired);
-      EXPECT_TRUE(isRepaired) << first;
-      EXPECT_EQ(mesh.getNumTriangles(), n) << first << " and " << numDouble - 1 << " more";
     }
   }
 }

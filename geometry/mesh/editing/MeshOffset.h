@@ -15,7 +15,8 @@ namespace krGeom {
 // walls that are narrower than twice the distance become solid, and a closed body that is so all
 // over gets no copy at all. Between thick parts the copy leads through thin walls in their middle,
 // with hardly a gap. A sheet before the back of another, or of its own next turn, is thickened up
-// to there at most. Outwards, places between fins of different heights, or whose sides lean by more
+// to there at most. The copy of a bowl whose radius is less than the distance may stand above its
+// rim like a dome. Outwards, places between fins of different heights, or whose sides lean by more
 // than 18 degrees, may be enclosed twice, and count so in the volume. Along rims that are rough, as
 // where a scan was cut, the result may cross itself. The mesh and what was derived from it are
 // referred to.

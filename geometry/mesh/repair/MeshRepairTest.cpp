@@ -204,6 +204,11 @@ TEST(MeshRepair, TurnedBodiesThatLieFlushInOthersCountOnce) {
     } cases[] = {
         {"in a side", makeBoxes({{{3, 3, 3}, {5, 0, 0}, angle}, {{1, 1, 1}, {6, 2, 1}, angle}}),
          27},
+        {"in one that lies so in a third",
+         makeBoxes({{{3, 3, 3}, {5, 0, 0}, angle},
+                    {{2, 2, 2}, {5.5, 1, 0.5}, angle},
+                    {{1, 1, 1}, {6, 2, 1}, angle}}),
+         27},
         {"the same twice",
          makeBoxes({{{3, 3, 3}, {5, 0, 0}, angle}, {{3, 3, 3}, {5, 0, 0}, angle}}), 27},
         {"in a socket, a plug that doesn't reach its end",

@@ -62,6 +62,7 @@ class Union {
 
   bool unite();
   kr::vector<int> findSunk() const;
+  bool takeAwaySunk();
 
  private:
   void addToPiece(int t);
@@ -527,12 +528,15 @@ double Union::volumeOf(const TrianglePart& part, const Point& origin) const {
   return (placeOf(part.corners[0]) - origin) * areaOf(part);
 }
 
+bool Union::takeAwaySunk() {
+  const kr::vector<int> sunk = findSunk();
+  if (!sunk.isEmpty()) MeshDeleteSelected{m_mesh}(*SimpleMeshCache().getAdjTris(m_mesh), sunk);
+  return !sunk.isEmpty();
+}
+
 bool Union::unite() {
   findLines();
-  if (const kr::vector<int> sunk = findSunk(); !sunk.isEmpty()) {
-    MeshDeleteSelected{m_mesh}(*SimpleMeshCache().getAdjTris(m_mesh), sunk);
-    return Union(m_mesh).unite();
-  }
+  if (takeAwaySunk()) return Union(m_mesh).unite();
   if (leaveCrowdedSheets()) m_isSound = false, findLines();
   while (!m_lines->lines().empty()) {
     const int firstCorner = m_lines->numPoints();
@@ -568,11 +572,14 @@ bool meshHasSunkBodies(const CompactMesh& mesh) {
   return !Union(copy).findSunk().isEmpty();
 }
 
-// Where bodies share vertices, it couldn't be told which of them lie before the surface.
+// Where bodies share vertices, it couldn't be told which of them lie before the surface. What
+// became one may have sunk into another body as a whole.
 bool meshUniteBodies(CompactMesh& mesh) {
   while (hasCrowdedEdge(mesh) && meshSeparateBodies(mesh)) {
   }
-  return Union(mesh).unite();
+  const bool isSound = Union(mesh).unite();
+  if (isSound) Union(mesh).takeAwaySunk();
+  return isSound;
 }
 
 }  // namespace krGeom

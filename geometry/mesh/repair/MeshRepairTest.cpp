@@ -4,6 +4,8 @@
 #include <array>
 #include <cmath>
 #include <functional>
+#include <random>
+#include <set>
 #include <vector>
 
 #include "geometry/mesh/TestMeshes.h"
@@ -129,7 +131,7 @@ struct Box {  // with as few triangles as it can have
   bool isInsideOut = false;
 };
 
-CompactMesh makeBoxes(std::initializer_list<Box> boxes) {
+CompactMesh makeBoxes(const std::vector<Box>& boxes) {
   CompactMesh mesh;
   for (const auto& [size, low, angle, isInsideOut] : boxes) {
     const CompactMesh cube = test::makeBox({1, 1, 1});
@@ -263,15 +265,34 @@ TEST(MeshRepair, BodiesThatShareAnEdgeAreUnitedWithOthers) {
   EXPECT_NEAR(volumeOf(mesh), 17.25, 1e-4);
 }
 
-TEST(MeshRepair, BodiesThatStandOnTheSameTrianglesBecomeOne) {
-  for (const float height : {1, 3}) {
-    CompactMesh mesh =
-        makeBoxes({{{2, 2, 3}, {0, 0, 0}}, {{2, 2, height}, {0, 0, 0}}, {{2, 2, 2}, {0, 0, 0}}});
+// They share corners, sides and whole triangles, as in a file that has only triangles.
+TEST(MeshRepair, BoxesOnAGridBecomeTheCellsThatTheyFill) {
+  std::mt19937 random(1);
+  for (int i = 0; i < 300; ++i) {
+    std::vector<Box> boxes(2 + i % 2);
+    std::set<std::array<int, 3>> cells;
+    for (Box& box : boxes) {
+      int low[3], size[3];
+      for (int axis = 0; axis < 3; ++axis) {
+        low[axis] = int(random() % 2);  // so none lies inside another
+        size[axis] = 1 + int(random() % (2 - low[axis]));
+      }
+      box = {{double(size[0]), double(size[1]), double(size[2])},
+             {double(low[0]), double(low[1]), double(low[2])}};
+      for (int cell = 0; cell < size[0] * size[1] * size[2]; ++cell)
+        cells.insert({low[0] + cell % size[0], low[1] + cell / size[0] % size[1],
+                      low[2] + cell / size[0] / size[1]});
+    }
+    CompactMesh mesh = makeBoxes(boxes);
     krUtil::Progress progress;
     meshCompact(mesh, progress);
-    EXPECT_TRUE(uniteBodies(mesh)) << height;
-    EXPECT_EQ(countHoles(mesh), 0) << height;
-    EXPECT_NEAR(volumeOf(mesh), 12, 1e-4) << height;
+    bool isRepaired = false;
+    MeshRepair repair(mesh);
+    repair.checkSelfIntersection(true);
+    repair.repairAll(&isRepaired);
+    EXPECT_TRUE(isRepaired) << i;
+    EXPECT_EQ(countHoles(mesh), 0) << i;
+    EXPECT_NEAR(volumeOf(mesh), double(cells.size()), 1e-4) << i;
   }
 }
 

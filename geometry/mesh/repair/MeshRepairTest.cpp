@@ -166,6 +166,13 @@ TEST(MeshRepair, BodiesThatCrossBecomeOne) {
       {"side by side", makeBoxes({{{3, 3, 3}, {0, 0, 0}}, {{2, 2, 2}, {3, 0.5, 0.5}}}), 35},
       {"flush in a side", makeBoxes({{{3, 3, 3}, {0, 0, 0}}, {{1, 1, 1}, {1, 1, 2}}}), 27},
       {"one inside out", makeBoxes({{{2, 2, 2}, {0, 0, 0}}, {{2, 2, 2}, {1, 1, 1}, 0, true}}), 15},
+      {"a hollow one inside out",
+       makeBoxes({{{4, 4, 4}, {0, 0, 0}, 0, true}, {{1, 1, 1}, {1, 1, 1}}, {{2, 2, 2}, {3, 3, 3}}}),
+       70},
+      {"a bar through a hollow one that fills its cavity",
+       makeBoxes(
+           {{{4, 4, 4}, {0, 0, 0}}, {{1, 1, 1}, {1, 1, 1}, 0, true}, {{2, 2, 6}, {0.5, 0.5, 0.5}}}),
+       74},
       {"one inside out that comes out with an edge only",
        makeBoxes({{{4, 4, 4}, {-3, -2, -1}}, {{2, 2, 2}, {-1, -1, 0}, M_PI / 4, true}}),
        64 + 2 * std::pow(std::sqrt(2) - 1, 2)},
@@ -199,20 +206,21 @@ TEST(MeshRepair, TurnedBodiesThatTouchAreRepaired) {
 // Rounding lets them sink in, or not.
 TEST(MeshRepair, TurnedBodiesThatLieFlushInOthersCountOnce) {
   for (double angle = 0; angle < 1.5; angle += 0.05) {
+    const Box solid = {{3, 3, 3}, {5, 0, 0}, angle}, cavity = {{1, 1, 1}, {6, 1, 1}, angle, true};
+    const Box pad = {{1, 1, 1}, {6, 2, 1}, angle};
+    const Box inPad = {{0.5, 0.5, 0.5}, {6.25, 2.25, 1.25}, angle, true};
     const struct {
       const char* name;
       CompactMesh mesh;
       double volume;
     } cases[] = {
-        {"in a side", makeBoxes({{{3, 3, 3}, {5, 0, 0}, angle}, {{1, 1, 1}, {6, 2, 1}, angle}}),
-         27},
+        {"in a side", makeBoxes({solid, pad}), 27},
         {"in one that lies so in a third",
-         makeBoxes({{{3, 3, 3}, {5, 0, 0}, angle},
-                    {{2, 2, 2}, {5.5, 1, 0.5}, angle},
-                    {{1, 1, 1}, {6, 2, 1}, angle}}),
-         27},
-        {"the same twice",
-         makeBoxes({{{3, 3, 3}, {5, 0, 0}, angle}, {{3, 3, 3}, {5, 0, 0}, angle}}), 27},
+         makeBoxes({solid, {{2, 2, 2}, {5.5, 1, 0.5}, angle}, pad}), 27},
+        {"the same twice", makeBoxes({solid, solid}), 27},
+        {"a hollow one", makeBoxes({solid, pad, inPad}), 27},
+        {"two hollow ones in one place", makeBoxes({solid, solid, cavity, cavity}), 26},
+        {"a hollow one and a solid one in one place", makeBoxes({solid, cavity, solid}), 27},
         {"in a socket, a plug that doesn't reach its end",
          makeBoxes({{{3, 3, 3}, {5, 0, 0}, angle},
                     {{1, 2, 1}, {6, 1, 1}, angle, true},

@@ -78,6 +78,8 @@ class Union {
   Point placeWithin(const Piece& piece, int vertex) const;
   BitVector findNested() const;
   bool comesOut(int inner, int outer) const;
+  void addCavities(std::vector<bool>& isSunk) const;
+  bool isFilled(const Piece& cavity) const;
 
   std::vector<int> split();
   void linkParts();
@@ -255,7 +257,7 @@ bool Union::isToTurn(const Piece& piece, double taper) {
   if (!piece.isCut || !piece.isBody || piece.volume > 0) return false;
   const double shareOutside = piece.volumeOutside / -piece.volume;
   const bool isSocket = shareOutside < kMostOutside && taper < kMostTaper;
-  if ((isSocket && shareOutside < kClearShare) || liesIn(piece, m_pieces)) return false;
+  if ((isSocket && shareOutside < kClearShare) || liesIn(piece, m_pieces, true)) return false;
   if (isSocket) m_isSound = false;
   return !isSocket;
 }
@@ -267,7 +269,7 @@ bool Union::liesIn(const Piece& piece, std::span<const Piece> bodies, bool asWou
     for (const Piece& body : bodies) {
       if (&body == &piece || !body.isBody || !body.box.contains(p)) continue;
       const double once = windingOf(body, p);
-      winding += asWound ? once : std::copysign(once, body.volume);
+      winding += asWound ? once : std::abs(once);
     }
     return winding > 0.5;
   };
@@ -327,8 +329,44 @@ bool Union::comesOut(int inner, int outer) const {
   });
 }
 
-// The triangles of bodies that lie in others and flush with a side of these. Rounding may let them
-// sink in by more than pieces grow, and then they cross nothing.
+// A body takes its cavities along: of those that are there twice, as the body itself, only one.
+void Union::addCavities(std::vector<bool>& isSunk) const {
+  std::vector<int> cavities;
+  for (int i = 0; i < int(m_pieces.size()); ++i) {
+    if (m_pieces[i].isBody && m_pieces[i].volume < 0) cavities.push_back(i);
+  }
+  if (cavities.empty()) return;
+  std::ranges::stable_sort(cavities, {}, [&](int i) { return m_pieces[i].volume; });
+  for (std::size_t i = 0; i < isSunk.size(); ++i) {
+    if (!isSunk[i] || m_pieces[i].volume < 0) continue;
+    std::vector<Piece> body = {m_pieces[i]};
+    for (const int cavity : cavities) {
+      if (isSunk[cavity] || !liesIn(m_pieces[cavity], body, true)) continue;
+      isSunk[cavity] = true;
+      body.push_back(m_pieces[cavity]);
+    }
+  }
+}
+
+// Whether a cavity that nothing crosses lies in more than one of the bodies that become one.
+bool Union::isFilled(const Piece& cavity) const {
+  if (!cavity.isBody || cavity.volume > 0 || cavity.isCut) return false;
+  const Point p = placeWithin(cavity, m_surface.getTriangles()[cavity.triangles[0]][0]);
+  std::vector<const Piece*> around;
+  int numCut = 0;
+  for (const Piece& piece : m_pieces) {
+    if (!piece.isBody || !piece.box.contains(p) || (piece.volume > 0 && !piece.isCut)) continue;
+    around.push_back(&piece);
+    numCut += piece.volume > 0;
+  }
+  if (numCut < 2) return false;
+  double winding = 0;
+  for (const Piece* piece : around) winding += windingOf(*piece, p);
+  return winding > 0.5;
+}
+
+// The triangles of bodies that lie in others and flush with a side of these, and of their cavities.
+// Rounding may let them sink in by more than pieces grow, and then they cross nothing.
 kr::vector<int> Union::findSunk() const {
   const BitVector isNested = findNested();
   if (isNested.numSet() == 0) return {};
@@ -350,6 +388,7 @@ kr::vector<int> Union::findSunk() const {
   });
   for (std::size_t i = 0; i < isSunk.size(); ++i)
     isSunk[i] = isSunk[i] && liesIn(m_pieces[i], m_pieces, true);
+  addCavities(isSunk);
   kr::vector<int> triangles;
   for (int t = 0; t < m_pieceOf.size(); ++t) {
     if (isSunk[m_pieceOf[t]]) triangles.append(t);
@@ -528,8 +567,15 @@ double Union::volumeOf(const TrianglePart& part, const Point& origin) const {
   return (placeOf(part.corners[0]) - origin) * areaOf(part);
 }
 
+// And cavities that other bodies fill.
 bool Union::takeAwaySunk() {
-  const kr::vector<int> sunk = findSunk();
+  kr::vector<int> sunk = findSunk();
+  if (sunk.isEmpty()) {
+    for (const Piece& piece : m_pieces) {
+      if (!isFilled(piece)) continue;
+      for (const int t : piece.triangles) sunk.append(t);
+    }
+  }
   if (!sunk.isEmpty()) MeshDeleteSelected{m_mesh}(*SimpleMeshCache().getAdjTris(m_mesh), sunk);
   return !sunk.isEmpty();
 }

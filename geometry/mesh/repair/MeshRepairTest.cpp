@@ -218,6 +218,8 @@ TEST(MeshRepair, TurnedBodiesThatLieFlushInOthersCountOnce) {
         {"in one that lies so in a third",
          makeBoxes({solid, {{2, 2, 2}, {5.5, 1, 0.5}, angle}, pad}), 27},
         {"the same twice", makeBoxes({solid, solid}), 27},
+        {"in the wall of a cavity",
+         makeBoxes({solid, cavity, {{0.5, 0.5, 0.5}, {6.25, 2, 1.25}, angle}}), 26},
         {"a hollow one", makeBoxes({solid, pad, inPad}), 27},
         {"two hollow ones in one place", makeBoxes({solid, solid, cavity, cavity}), 26},
         {"a hollow one and a solid one in one place", makeBoxes({solid, cavity, solid}), 27},

@@ -15,6 +15,7 @@
 #include <optional>
 #include <set>
 #include <span>
+#include <tuple>
 #include <vector>
 
 #include "geometry/mesh/connectivity/MeshAdjacency.h"
@@ -294,18 +295,27 @@ Point Union::placeWithin(const Piece& piece, int vertex) const {
   return corner + (corner - m_places[vertex]) * std::copysign(kFurther, piece.volume);
 }
 
-// Triangles of the bodies whose box lies in that of another one, and of those others.
+// Triangles of the bodies whose box lies in that of another one, of those others, and of cavities
+// beside them.
 BitVector Union::findNested() const {
   const double margin = kSinking * meshReach(m_surface);
   std::vector<Range3d> boxes(m_pieces.size());
   for (std::size_t i = 0; i < boxes.size(); ++i) {
-    if (m_pieces[i].isBody && m_pieces[i].volume > 0) boxes[i] = grown(m_pieces[i].box, margin);
+    if (m_pieces[i].isBody) boxes[i] = grown(m_pieces[i].box, margin);
   }
   std::vector<bool> isNested(boxes.size());
+  std::vector<std::pair<int, int>> besideCavities;
   forEachTouchingPair(boxes, [&](int i, int k) {
-    if (boxes[i].contains(m_pieces[k].box) || boxes[k].contains(m_pieces[i].box))
+    if (m_pieces[i].volume < 0) std::swap(i, k);
+    if (m_pieces[i].volume < 0) return;
+    if (m_pieces[k].volume < 0)
+      besideCavities.emplace_back(i, k);
+    else if (boxes[i].contains(m_pieces[k].box) || boxes[k].contains(m_pieces[i].box))
       isNested[i] = isNested[k] = true;
   });
+  for (const auto& [body, cavity] : besideCavities) {
+    if (isNested[body]) isNested[cavity] = true;
+  }
   BitVector triangles(m_surface.getNumTriangles());
   for (int t = 0; t < triangles.size(); ++t) {
     if (isNested[m_pieceOf[t]]) triangles.setBit(t);
@@ -380,10 +390,13 @@ kr::vector<int> Union::findSunk() const {
   }
   std::vector<bool> isSunk(m_pieces.size());
   forEachTouchingPair(boxes, [&](int t, int u) {
-    const auto order = [&](int t) { return std::pair(pieceOf(t).volume, -m_pieceOf[t]); };
+    const auto order = [&](int t) {
+      return std::tuple(pieceOf(t).volume < 0, pieceOf(t).volume, -m_pieceOf[t]);
+    };
     if (order(t) > order(u)) std::swap(t, u);
     const int inner = m_pieceOf[t];
-    if (inner != m_pieceOf[u] && !m_pieces[inner].isCut && !isSunk[inner])
+    if (inner != m_pieceOf[u] && m_pieces[inner].volume > 0 && !m_pieces[inner].isCut &&
+        !isSunk[inner])
       isSunk[inner] = comesOut(t, u);
   });
   for (std::size_t i = 0; i < isSunk.size(); ++i)

@@ -131,6 +131,10 @@ void GlobalLODStrategy::PostFrame() {
   m_firstRanking = false;
 }
 
+void GlobalLODStrategy::setTraced(bool on) {
+  if (std::exchange(m_traced, on) != on) m_lodChanged = true;
+}
+
 bool GlobalLODStrategy::lodChanged(bool reset) {
   return reset ? std::exchange(m_lodChanged, false) : m_lodChanged;
 }

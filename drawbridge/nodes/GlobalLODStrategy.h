@@ -17,8 +17,8 @@ class GlobalLODStrategy : public ALODStrategy {
   void ComputeLOD(QVR::Graphics::TraversalState* state, int) override;
   void PostFrame();
 
-  bool lodChanged(bool reset);                // whether a group has switched levels; true at first
-  void noteChange() { m_lodChanged = true; }  // levels may be switched elsewhere, as by tracing
+  bool lodChanged(bool reset);  // whether a group has switched levels; true at first
+  void setTraced(bool on);      // traced frames have levels of their own
 
   // Tells the node's world, where it may be merged or traced, that its level has changed.
   static void announceLevel(LodNode& node);
@@ -36,6 +36,7 @@ class GlobalLODStrategy : public ALODStrategy {
 
   bool m_consolidateLod = true;
   bool m_lodChanged = true;
+  bool m_traced = false;
   bool m_adaptive = true, m_best = false;
   bool m_firstRanking = true;  // no node has a score yet
   float m_quality = 0;         // 0 to 0.99

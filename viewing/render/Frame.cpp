@@ -5,9 +5,12 @@
 //   4. over that, in display values: widgets, highlights, locators, cross-sections, manipulators
 //   5. the fade, and last the overlay.
 // Anti-aliasing repeats 2 to 4 with a camera that is moved by a part of a pixel.
+#include <algorithm>
+
 #include "platform/graphics/scripts/Surroundings.h"
 #include "qvr/Constants.h"
 #include "qvr/Globals.h"
+#include "qvr/WorldWalk.h"
 #include "viewing/agents/LodAgent.h"
 #include "viewing/render/AgentLists.h"
 #include "viewing/render/Names.h"
@@ -18,6 +21,28 @@ namespace krViewing {
 
 using namespace krDrawBridge;
 using krQVR::setInput;
+
+namespace {
+
+// What is drawn also over a traced scene. That has shadows of its own, but these read the maps.
+constexpr WorldType kLateWorlds[] = {kSceneWidgetWorld, kLocatorWorld, kOffscreenWorld,
+                                     kManipulatorWorld, kOverlayWorld};
+
+bool readsShadowMap(const ARenderNode& node) {
+  const GraphicScheme* const scheme = node.LocalGraphicScheme();
+  for (int i = 0; scheme && i < scheme->InstanceCount(); ++i)
+    if (const auto* light = queryAs<LightInstance>(scheme->Instance(i)); light && light->Shadower())
+      return true;
+  return false;
+}
+
+bool showsShadows(IWorld* world) {
+  bool shows = false;
+  krQVR::forEachNode(world, [&](ARenderNode& node) { shows = shows || readsShadowMap(node); });
+  return shows;
+}
+
+}  // namespace
 
 void NativeRenderer::renderScene() {
   preRender();
@@ -30,14 +55,15 @@ void NativeRenderer::preRender() {
   LodAgent::RTMode(isRayTraced());  // also for the passes of the shadow maps
   if (m_lodStrategy) {
     m_lodStrategy->PreFrame();
-    if (isRayTraced()) m_lodStrategy->noteChange();
+    m_lodStrategy->setTraced(isRayTraced());
     m_interpreter->SetArgument(kGLodStrategy, static_cast<ALODStrategy*>(m_lodStrategy));
   }
   if (isRayTraced()) krQVR::Globals::instance().setUseBackplate(hasBackplate());
   if (m_rayTracer) m_rayTracer->update();
   if (m_style) m_style->update();
   if (m_occlusion) m_occlusion->update();
-  if (m_shadows && !isRayTraced()) {
+  const auto readsMaps = [&](WorldType type) { return showsShadows(world(type)); };
+  if (m_shadows && (!isRayTraced() || std::ranges::any_of(kLateWorlds, readsMaps))) {
     m_shadows->setSceneCamera(m_sceneOverride ? m_sceneOverride.Get() : getNativeCamera());
     m_shadows->prepareShadows();
   }

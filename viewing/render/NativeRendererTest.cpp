@@ -158,6 +158,36 @@ TEST_F(Frames, APartThatIsPutAboveTheOthersHasItsColorThere) {
   EXPECT_EQ(frame().at(110, 80), (Rgb{128, 64, 191}));
 }
 
+TEST_F(Frames, APartAboveATracedSceneHasItsShadowThere) {
+  viewer.setDrawElements(127);
+  frame();
+  viewer.setEnableRT(true);
+  const Ref<krScene::Light> lamp = new krScene::Light;
+  lamp->setUniqueId(u"lamp");
+  lamp->setLightType(krScene::Light::kDirectionalLight);
+  lamp->setLightDirection(krLinear::Normal(-1, 0, 2));
+  root->insertChild(lamp);
+  const Ref<Node> part = square(u"1 1 1", 8, 0, 8, -4, u"TPF");
+  part->setUniqueId(u"part");
+  krScene::linkLightToNode(*lamp, *part);
+  root->insertChild(part);
+  green->setUniqueId(u"green");
+  const auto caster = viewer.addShadowCaster(new krScene::ShadowCaster);
+  caster->setLight(u"lamp");
+  caster->addCasterNode(u"green");
+  caster->addCasterNode(u"part");
+  caster->addReceiverNode(u"part");
+
+  frame();
+  part->setProperty(Node::kLocator, true);
+  const Picture traced = frame();
+  EXPECT_GT(traced.at(140, 20).red, traced.at(95, 65).red + 40);  // 6 lower, so 3 to the right
+  viewer.setEnableRT(false);
+  const Picture drawn = frame();
+  for (const auto& [x, y] : {std::pair(140, 20), {95, 65}})
+    EXPECT_EQ(traced.at(x, y), drawn.at(x, y)) << x << ' ' << y;
+}
+
 TEST_F(Frames, OnlyWhatIsBrighterThanTheThresholdGlows) {
   viewer.SetTonemapParameters({});
   const Picture plain = frame();

@@ -174,7 +174,7 @@ bool Viewer::ifReallyIdleThenSleep() {
 // Whether the next frame would be a better one.
 bool Viewer::isRefining() const {
   if (!drawsFrames() || !m_swapChain) return false;
-  if (getEnableRT())  // such frames draw no shadow maps, and have no levels of anti-aliasing
+  if (getEnableRT())  // such frames may leave the shadow maps, and have no levels of anti-aliasing
     return std::ranges::any_of(m_renderers, [](const AutoPtr<NativeRenderer>& renderer) {
       return renderer->getBrixtelProxy()->isRefiningProgressive();
     });

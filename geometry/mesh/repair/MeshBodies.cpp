@@ -160,6 +160,7 @@ class Pieces {
  private:
   bool runAlike(int t, int u) const;
   std::vector<bool> findSurfaces(const std::vector<int>& backs) const;
+  BitVector findRims(const std::vector<int>& backs) const;
 
   const CompactMesh& m_surface;
   MeshTriAdjTris m_neighbours;
@@ -217,25 +218,53 @@ std::vector<bool> Pieces::findOwn(const CompactMesh& mesh, const TriangleFinder&
   return isOwn;
 }
 
-// Triangles from which a way leads to some without a back. Over the edge of a hole a triangle may
-// hang together with its own back, but that is no way.
+// Triangles from which a way leads to some without a back, or all around a vertex, as on a skirt
+// that is to be seen from both sides. Over the edge of a hole a triangle may hang together with its
+// own back, but that is no way.
 std::vector<bool> Pieces::findSurfaces(const std::vector<int>& backs) const {
   std::vector<bool> isSurface(backs.size());
   std::vector<int> reached;
+  const auto reach = [&](int t) {
+    if (!isSurface[t]) isSurface[t] = true, reached.push_back(t);
+  };
+  const auto spread = [&] {
+    while (!reached.empty()) {
+      const int t = reached.back();
+      reached.pop_back();
+      for (int i = 0; i < m_neighbours.numTris(t); ++i) {
+        if (const int next = m_neighbours.triIndices(t)[i]; next != backs[t]) reach(next);
+      }
+    }
+  };
   for (int t = 0; t < int(backs.size()); ++t) {
-    if (backs[t] < 0) isSurface[t] = true, reached.push_back(t);
+    if (backs[t] < 0) reach(t);
   }
-  while (!reached.empty()) {
-    const int t = reached.back();
-    reached.pop_back();
-    for (int i = 0; i < m_neighbours.numTris(t); ++i) {
-      const int next = m_neighbours.triIndices(t)[i];
-      if (isSurface[next] || next == backs[t]) continue;
-      isSurface[next] = true;
-      reached.push_back(next);
+  spread();
+  const BitVector isAtRim = findRims(backs);
+  for (int t = 0; t < int(backs.size()); ++t) {
+    for (const int v : m_surface.getTriangles()[t].vertices)
+      if (!isAtRim.isBitSet(v)) reach(t);
+  }
+  spread();
+  return isSurface;
+}
+
+// The vertices at edges where a triangle hangs together with its back or with nothing.
+BitVector Pieces::findRims(const std::vector<int>& backs) const {
+  BitVector isAtRim(m_surface.getNumVertices());
+  for (int t = 0; t < int(backs.size()); ++t) {
+    const MeshTriangle& corners = m_surface.getTriangles()[t];
+    for (int i = 0; i < 3; ++i) {
+      const int a = corners[i], b = corners[nextCorner(i)];
+      const std::span neighbours(m_neighbours.triIndices(t), m_neighbours.numTris(t));
+      const bool isInner = std::ranges::any_of(neighbours, [&](int next) {
+        const MeshTriangle& other = m_surface.getTriangles()[next];
+        return next != backs[t] && cornerOf(other, a) >= 0 && cornerOf(other, b) >= 0;
+      });
+      if (!isInner) isAtRim.setBit(a), isAtRim.setBit(b);
     }
   }
-  return isSurface;
+  return isAtRim;
 }
 
 // Beside others, triangles behind a body or sheet that lead nowhere else, and two back to back that

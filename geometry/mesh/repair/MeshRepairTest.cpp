@@ -11,6 +11,7 @@
 #include "geometry/mesh/TestMeshes.h"
 #include "geometry/mesh/connectivity/MeshPlaces.h"
 #include "geometry/mesh/editing/MeshConcatenate.h"
+#include "geometry/mesh/elements/TriangleEdges.h"
 #include "geometry/mesh/making/MeshRoundSolids.h"
 #include "geometry/mesh/measuring/MeshMass.h"
 #include "geometry/mesh/repair/MeshCompact.h"
@@ -686,6 +687,21 @@ TEST(MeshRepair, DoubleTrianglesAtABorderLeaveNoFlap) {
       }
     }
   }
+}
+
+TEST(MeshRepair, SheetsOfWhichAnEndHasTwoSidesKeepBoth) {
+  CompactMesh mesh = test::makeSheet(5);
+  constexpr int kVertex = 7;  // next to the border
+  for (int t = 0, n = mesh.getNumTriangles(); t < n; ++t) {
+    const MeshTriangle triangle = mesh.getTriangles()[t];
+    if (cornerOf(triangle, kVertex) >= 0)
+      addTriangles(mesh, {{{triangle[0], triangle[2], triangle[1]}}});
+  }
+  const int numTriangles = mesh.getNumTriangles();
+  bool isRepaired = false;
+  MeshRepair(mesh).repairAll(&isRepaired);
+  EXPECT_TRUE(isRepaired);
+  EXPECT_EQ(mesh.getNumTriangles(), numTriangles);
 }
 
 TEST(MeshRepair, LeavesALoneMobiusStrip) {

@@ -49,13 +49,15 @@ class HangingSheets {
   struct Sheet {
     int numTriangles = 0;
     double area = 0, hangingLength2 = 0;  // the sum over the edges
-    bool hasRim = false;
+    bool hasRim = false, hasOwnVertices = false;
 
     // A single triangle on an edge, or much narrower than the edge is long.
     bool isScrap() const {
       constexpr double kNarrow = 0.01;
       return hangingLength2 > 0 && (numTriangles == 1 || area < kNarrow * hangingLength2);
     }
+    // A leaf that is to be seen from both sides is none.
+    bool isToTakeOff() const { return hasRim && (!hasOwnVertices || isScrap()); }
   };
 
   // Where there are several they are paired off by their numbers.
@@ -118,6 +120,11 @@ class HangingSheets {
       if (first >= 0 && isOnBody) hanging.push_back(first);
       if (first >= 0 && end - begin == 2) rims.push_back(first);
     }
+    BitVector isOnBody(m_mesh.getNumVertices());
+    for (int t = 0; t < m_mesh.getNumTriangles(); ++t) {
+      for (const int v : m_mesh.getTriangles()[t].vertices)
+        if (!isInSheet(t)) isOnBody.setBit(v);
+    }
     const auto pointAt = [this](int v) { return m_mesh.getVertices()[v].asPoint(); };
     for (const int side : rims) sheetOf(side / 3).hasRim = true;
     for (const int side : hanging)
@@ -127,6 +134,9 @@ class HangingSheets {
       if (!isInSheet(t) || m_backs[t].triangle < t) continue;
       const MeshTriangle& c = m_mesh.getTriangles()[t];
       ++sheetOf(t).numTriangles;
+      for (const int v : c.vertices) {
+        if (!isOnBody.isBitSet(v)) sheetOf(t).hasOwnVertices = true;
+      }
       sheetOf(t).area +=
           cross(pointAt(c[1]) - pointAt(c[0]), pointAt(c[2]) - pointAt(c[0])).length() / 2;
     }
@@ -138,7 +148,7 @@ class HangingSheets {
     std::map<int, int> copyOf;
     for (int t = 0; t < m_mesh.getNumTriangles(); ++t) {
       const Back& back = m_backs[t];
-      if (back.triangle < 0 || (!back.isOnOther && !sheetOf(t).hasRim)) continue;
+      if (back.triangle < 0 || (!back.isOnOther && !sheetOf(t).isToTakeOff())) continue;
       MeshTriangle& corners = m_mesh.getTriangles()[t];
       if (back.isOnOther || back.triangle < t || sheetOf(t).isScrap()) {
         triangles.setBit(t);

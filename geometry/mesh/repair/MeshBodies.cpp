@@ -150,7 +150,8 @@ class Pieces {
       if (m_neighbours.numTris(t) < 3) m_isOpen[m_pieceOf[t]] = true;
     }
   }
-  kr::vector<int> findNeedless(const std::vector<TriangleFinder::Repeated>& repeated) const;
+  kr::vector<int> findNeedless(const CompactMesh& mesh, const TriangleFinder& finder,
+                               const std::vector<TriangleFinder::Repeated>& repeated) const;
   std::vector<bool> findOwn(const CompactMesh& mesh, const TriangleFinder& finder) const;
   kr::vector<int> findScraps(const CompactMesh& mesh, const TriangleFinder& finder,
                              const std::vector<bool>& isOwn) const;
@@ -172,10 +173,11 @@ class Pieces {
 // Of triangles that are there twice only those are needed that close two bodies, such as pegs on a
 // common base, and not if one of these is there twice as a whole. Two that hang together lie at a
 // hole.
-kr::vector<int> Pieces::findNeedless(const std::vector<TriangleFinder::Repeated>& repeated) const {
+kr::vector<int> Pieces::findNeedless(const CompactMesh& mesh, const TriangleFinder& finder,
+                                     const std::vector<TriangleFinder::Repeated>& repeated) const {
   std::vector<bool> isOpen = m_isOpen;
   std::vector<int> twins(m_number, -1);
-  std::vector<int> numOwn(m_number);  // triangles that the twin doesn't have
+  std::vector<int> numOwn(m_number);  // triangles that the twin doesn't have, however wound
   for (const int piece : m_pieceOf) ++numOwn[piece];
   for (const auto& [triangle, first] : repeated) {
     const int piece = m_pieceOf[triangle], other = m_pieceOf[first];
@@ -184,10 +186,14 @@ kr::vector<int> Pieces::findNeedless(const std::vector<TriangleFinder::Repeated>
     const std::span neighbours(m_neighbours.triIndices(triangle), m_neighbours.numTris(triangle));
     if (std::ranges::find(neighbours, first) != neighbours.end()) isOpen[piece] = true;
   }
+  for (int t = 0; t < mesh.getNumTriangles(); ++t) {
+    const int back = finder.findBack(mesh.getTriangles()[t]);
+    if (back >= 0 && m_pieceOf[back] == twins[m_pieceOf[t]]) --numOwn[m_pieceOf[t]];
+  }
   kr::vector<int> needless;
   for (const auto& [triangle, first] : repeated) {
     const int piece = m_pieceOf[triangle];
-    if (isOpen[piece] || isOpen[m_pieceOf[first]] || numOwn[piece] == 0) needless.append(triangle);
+    if (isOpen[piece] || isOpen[m_pieceOf[first]] || numOwn[piece] <= 0) needless.append(triangle);
   }
   return needless;
 }
@@ -332,7 +338,8 @@ bool meshSeparateBodies(CompactMesh& mesh) {
   const CompactMesh surface = meshJoinPlaces(loose, places);
   const Pieces pieces(surface);
   const std::vector<TriangleFinder::Repeated> repeated = finder.findRepeated();
-  if (const kr::vector<int> needless = pieces.findNeedless(repeated); !needless.isEmpty()) {
+  if (const kr::vector<int> needless = pieces.findNeedless(mesh, finder, repeated);
+      !needless.isEmpty()) {
     if (needless.size() == int(repeated.size()) && !finder.isAnyBackToBack(mesh)) return false;
     MeshDeleteSelected{mesh}(*SimpleMeshCache().getAdjTris(mesh), needless);
     return true;

@@ -689,6 +689,19 @@ TEST(MeshRepair, DoubleTrianglesAtABorderLeaveNoFlap) {
   }
 }
 
+TEST(MeshRepair, BodiesThatAreThereTwiceCountOnceAlsoIfATriangleIsTurned) {
+  CompactMesh mesh = test::makeBox({2, 3, 4});
+  for (int t = 0, n = mesh.getNumTriangles(); t < n; ++t) {
+    MeshTriangle triangle = mesh.getTriangles()[t];
+    if (t == 0) std::swap(triangle[0], triangle[1]);
+    addTriangles(mesh, {triangle});
+  }
+  bool isRepaired = false;
+  MeshRepair(mesh).repairAll(&isRepaired);
+  EXPECT_TRUE(isRepaired);
+  EXPECT_NEAR(volumeOf(mesh), 24, 1e-4);
+}
+
 TEST(MeshRepair, SheetsOfWhichAnEndHasTwoSidesKeepBoth) {
   CompactMesh mesh = test::makeSheet(5);
   constexpr int kVertex = 7;  // next to the border

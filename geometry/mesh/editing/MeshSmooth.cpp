@@ -17,8 +17,8 @@ namespace {
 using krLinear::Point;
 
 struct PlaceNormals {
-  Array<MeshNormal> normals;
-  BitVector areOnEdges;  // where sides with normals of their own meet
+  Array<MeshNormal> normals;  // by vertex; all at one place have the same, but for those on edges
+  BitVector areOnEdges;       // places where sides with normals of their own meet
 };
 
 // The selected places of a surface and what lies around them. Vertices that a seam or a cut parts
@@ -61,7 +61,7 @@ class Places {
     do visit(v);
     while ((v = m_next[v]) != place);
   }
-  // Some of them several times where the place has several vertices.
+  // Some places several times where this one has several vertices.
   template <class Visit>
   void forEachNeighbour(int place, const Visit& visit) const {
     forEachVertex(place, [&](int v) { forEachNeighbourOf(v, visit); });
@@ -69,11 +69,10 @@ class Places {
   template <class Visit>
   void forEachNeighbourOf(int vertex, const Visit& visit) const {
     const int* around = m_neighbours.vertexIndices(vertex);
-    std::for_each(around, around + m_neighbours.numVertices(vertex),
-                  [&](int w) { visit(m_first[w]); });
+    std::for_each(around, around + m_neighbours.numVertices(vertex), visit);
   }
 
-  // By place, as far as it knows them: on an edge the direction between those of its sides.
+  // Of the places that it knows.
   PlaceNormals findNormals() const {
     constexpr double kLeastLength = 0.94;  // of the mean where no sides meet at over 40 degrees
     PlaceNormals result{Array<MeshNormal>(m_mesh.getNumVertices()),
@@ -86,9 +85,15 @@ class Places {
         sum += krLinear::VectorFlt(m_mesh.getNormals()[w]);
         ++n;
       });
+      const bool isOnEdge = n > 1 && sum.length() < kLeastLength * n;
+      if (isOnEdge) result.areOnEdges.setBit(v);
       const krLinear::Normal normal(sum);
-      result.normals[v].set(normal.x, normal.y, normal.z);
-      if (n > 1 && sum.length() < kLeastLength * n) result.areOnEdges.setBit(v);
+      forEachVertex(v, [&](int w) {
+        if (isOnEdge)
+          result.normals[w] = m_mesh.getNormals()[w];
+        else
+          result.normals[w].set(normal.x, normal.y, normal.z);
+      });
     }
     return result;
   }
@@ -147,7 +152,7 @@ void moveSelected(CompactMesh& mesh, Places& places, krUtil::Progress& progress,
 class Neighbourhood {
  public:
   struct Entry {
-    int place;
+    int vertex;  // on an edge the one of the side from which it was reached
     double distance2;
   };
 
@@ -165,17 +170,17 @@ class Neighbourhood {
     m_isSeen.mark(m_places(centre));
     m_found.clear();
     const Point p = m_mesh.getVertices()[centre].asPoint();
-    const auto add = [&](int place) {
-      if (!m_isSeen.mark(place)) return;
-      const double distance2 = krLinear::distance2(m_mesh.getVertices()[place].asPoint(), p);
-      if (distance2 <= m_radius2) m_found.append({place, distance2});
+    const auto add = [&](int vertex) {
+      if (!m_isSeen.mark(m_places(vertex))) return;
+      const double distance2 = krLinear::distance2(m_mesh.getVertices()[vertex].asPoint(), p);
+      if (distance2 <= m_radius2) m_found.append({vertex, distance2});
     };
     if (m_areOnEdges.isBitSet(m_places(centre)))
       m_places.forEachNeighbourOf(centre, add);
     else
       m_places.forEachNeighbour(centre, add);
     for (int i = 0; i < m_found.size(); ++i) {
-      const int place = m_found[i].place;
+      const int place = m_places(m_found[i].vertex);
       if (!m_areOnEdges.isBitSet(place)) m_places.forEachNeighbour(place, add);
     }
     return m_found;
@@ -190,13 +195,18 @@ class Neighbourhood {
   Array<Entry> m_found;
 };
 
-// How high the end of the way lies above the plane at its start, without what the start has above
-// the plane at the end, too: so high both are on an even curve, which is no noise.
+// What noise there is between two places, by how far the way between them rises along the normals
+// at both. On an even curve it falls along the one by as much as it rises along the other, so the
+// mean counts. From a flat side to its sharp edge it rises along one of them only, which is no
+// noise however far that is: so the smaller one sets a limit. Where both rise or both fall there
+// surely is noise, and the larger one counts, as the normals beside a spike lean away from it.
 double bumpBetween(const krLinear::Vector& way, const krLinear::Vector& normalAtStart,
                    const krLinear::Vector& normalAtEnd) {
-  const double end = way * normalAtStart, start = -(way * normalAtEnd);
-  if (start * end <= 0) return end;
-  return std::copysign(std::max(std::abs(end) - std::abs(start), 0.0), end);
+  constexpr double kMostLeaning = 3;  // at 2 half as many spikes again stay in flat noisy sheets
+  const double atStart = way * normalAtStart, atEnd = way * normalAtEnd;
+  const auto [less, more] = std::minmax({std::abs(atStart), std::abs(atEnd)});
+  if (atStart * atEnd > 0) return std::copysign(std::min(more, kMostLeaning * less), atStart);
+  return std::clamp((atStart + atEnd) / 2, -less, less);
 }
 
 }  // namespace
@@ -211,7 +221,7 @@ void meshSmoothLaplacian(CompactMesh& mesh, const MeshAdjVertices& neighbours,
     isSeen.clear();
     isSeen.mark(place);
     places.forEachNeighbour(place, [&](int v) {
-      if (!isSeen.mark(v)) return;
+      if (!isSeen.mark(places(v))) return;
       const MeshVertex& p = mesh.getVertices()[v];
       sum += krLinear::VectorFlt(p.x, p.y, p.z);
       ++n;
@@ -238,8 +248,9 @@ void meshSmoothBilateral(CompactMesh& mesh, const MeshAdjVertices& neighbours, d
     heights.resize(n);
     double mean = 0, variance = 0;
     for (int i = 0; i < n; ++i) {
-      heights[i] = bumpBetween(mesh.getVertices()[around[i].place].asPoint() - p, normal,
-                               krLinear::VectorFlt(normals[around[i].place]));
+      const int v = around[i].vertex;
+      heights[i] =
+          bumpBetween(mesh.getVertices()[v].asPoint() - p, normal, krLinear::VectorFlt(normals[v]));
       mean += heights[i] / n;
     }
     for (const double h : heights) variance += (h - mean) * (h - mean) / n;
@@ -260,15 +271,15 @@ void meshSmoothBilateral(CompactMesh& mesh, const MeshAdjVertices& neighbours, d
   moveSelected(mesh, places, progress, [&](int place) {
     krLinear::Vector way;
     int numSides = 0;
-    const auto add = [&](int centre, const MeshNormal& n) {
-      const krLinear::Vector normal = krLinear::VectorFlt(n);
-      way += normal * findHeight(centre, normal);
+    const auto add = [&](int v) {
+      const krLinear::Vector normal = krLinear::VectorFlt(normals[v]);
+      way += normal * findHeight(v, normal);
       ++numSides;
     };
     if (areOnEdges.isBitSet(place))
-      places.forEachVertex(place, [&](int v) { add(v, mesh.getNormals()[v]); });
+      places.forEachVertex(place, add);
     else
-      add(place, normals[place]);
+      add(place);
     const Point moved = mesh.getVertices()[place].asPoint() + way / numSides;
     return MeshVertex{float(moved.x), float(moved.y), float(moved.z)};
   });

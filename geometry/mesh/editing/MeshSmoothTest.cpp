@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <random>
 
 #include "geometry/mesh/TestMeshes.h"
 #include "geometry/mesh/editing/MeshNormals.h"
@@ -115,16 +116,38 @@ TEST(MeshSmooth, MovesOneOfTwoSheetsThatLieOnEachOther) {
   }
 }
 
+void smooth(CompactMesh& mesh, double sigma, int numPasses) {
+  mesh.getSelectedVertices().resize(mesh.getNumVertices());
+  for (int v = 0; v < mesh.getNumVertices(); ++v) mesh.getSelectedVertices().setBit(v);
+  SimpleMeshCache cache;
+  krUtil::Progress progress;
+  for (int pass = 0; pass < numPasses; ++pass) {
+    meshSmoothBilateral(mesh, *cache.getAdjVertices(mesh), sigma, progress);
+  }
+}
+
+// They lose only the noise.
+TEST(MeshSmooth, NoisyBallsKeepTheirRadius) {
+  CompactMesh ball = test::makeSphere(5);
+  std::mt19937 random(1);
+  for (int v = 0; v < ball.getNumVertices(); ++v) {
+    MeshVertex& p = ball.getVertices()[v];
+    const float radius = 0.99f + 0.02f * float(random() % 1000) / 1000;
+    p = {p.x * radius, p.y * radius, p.z * radius};
+  }
+  meshComputeNormals(ball);
+  smooth(ball, 0.2, 3);
+  double mean = 0, variance = 0;
+  for (int v = 0; v < ball.getNumVertices(); ++v) {
+    const double height = ball.getVertices()[v].asPoint().asVector().length() - 1;
+    mean += height / ball.getNumVertices();
+    variance += height * height / ball.getNumVertices();
+  }
+  EXPECT_NEAR(mean, 0, 2e-4);
+  EXPECT_LT(std::sqrt(variance), 2.5e-3);
+}
+
 TEST(MeshSmooth, KeepsRoundBodiesAndFlatSides) {
-  const auto smooth = [](CompactMesh& mesh, double sigma, int numPasses) {
-    mesh.getSelectedVertices().resize(mesh.getNumVertices());
-    for (int v = 0; v < mesh.getNumVertices(); ++v) mesh.getSelectedVertices().setBit(v);
-    SimpleMeshCache cache;
-    krUtil::Progress progress;
-    for (int pass = 0; pass < numPasses; ++pass) {
-      meshSmoothBilateral(mesh, *cache.getAdjVertices(mesh), sigma, progress);
-    }
-  };
   CompactMesh ball = test::makeSphere(3);
   smooth(ball, 0.4, 10);
   for (int v = 0; v < ball.getNumVertices(); ++v) {
@@ -135,11 +158,7 @@ TEST(MeshSmooth, KeepsRoundBodiesAndFlatSides) {
   meshComputeNormals(smoothed);
   smooth(smoothed, 1.5, 1);
   for (int v = 0; v < box.getNumVertices(); ++v) {
-    const MeshVertex &p = box.getVertices()[v], &q = smoothed.getVertices()[v];
-    const int numSides = (p.x == 0 || p.x == 5) + (p.y == 0 || p.y == 5) + (p.z == 0 || p.z == 5);
-    if (numSides == 1) {
-      EXPECT_LT(distance(p.asPoint(), q.asPoint()), 1e-6);
-    }
+    EXPECT_LT(distance(box.getVertices()[v].asPoint(), smoothed.getVertices()[v].asPoint()), 1e-6);
   }
 
   // With normals for each side it keeps its edges, too.

@@ -24,10 +24,11 @@ enum HoleQuality {
 // their corners have loops of their own: give these, too, unless all corners are on its rim, and
 // what is missing around them is filled, so that they become part of the surface again. A picture's
 // seam goes on through the hole, except where several meet or one ends there. A hole that would
-// need an edge which the mesh has already is left open, and so is a loop that runs between regions
-// wound against each other: meshMakeOriented() first takes care of these. When the progress is
-// cancelled the mesh stays as it was and the result is 0. Vertices that the loop passes twice may
-// lose a triangle that hangs on them alone.
+// need an edge which the mesh has already is left open. A loose triangle that hangs in it by two or
+// three corners may cause that, and has to be deleted then. A loop that runs between regions wound
+// against each other is left open, too: meshMakeOriented() first takes care of these. When the
+// progress is cancelled the mesh stays as it was and the result is 0. Vertices that the loop passes
+// twice may lose a triangle that hangs on them alone.
 int meshHoleFill(CompactMesh& mesh, const MeshAdjTris& adjacency, const MeshAdjVertices& neighbours,
                  const MeshBoundaries& boundaries, const kr::list<int>& loops, HoleQuality quality,
                  krUtil::Progress& progress);

@@ -5,9 +5,10 @@
 
 namespace krGeom {
 
-// On which side of a closed surface points lie. The mesh, its octree over the vertices and the
-// triangles of its leaves are referred to and must not change. Copies share what a search needs, so
-// each thread makes its own object.
+// On which side of a closed surface points lie. Where it crosses itself at a rim, points that are
+// closest to there may get the wrong side, however far away they are: so repair it first, see
+// MeshRepair. The mesh, its octree over the vertices and the triangles of its leaves are referred
+// to and must not change. Copies share what a search needs, so each thread makes its own object.
 class MeshPtInside {
  public:
   enum Result { kInside = 0, kOutside = 1, kOnSurface = 2 };

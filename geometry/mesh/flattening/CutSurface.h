@@ -58,8 +58,9 @@ class cutSurface {
                           const int* triangles, const MeshAdjTris& adjacency,
                           kr::vector<kr::vector<int>>& partitions);
 
-  // Slits the mesh along a curve, one edge after the other. The triangles on its right get new
-  // vertices. Where the curve ends inside the mesh, the slit closes.
+  // Slits the mesh along a curve, one edge after the other; of the items only `first` and `second`
+  // are read. The triangles on its right get new vertices. Where the curve ends inside the mesh,
+  // the slit closes.
   void processSingleCurveCut(kr::list<itineraryItem>& curve, int* triangles,
                              const MeshAdjTris& adjacency, CompactMesh& mesh, MeshCache&);
   // Adds a curve of four edges from vertex 0 on, to try that with.

@@ -329,6 +329,36 @@ TEST(FaceSplit, PentagonsSideBySideKeepTheirCrease) {
   }
 }
 
+// At the tips the faces lie back to back, between the same two curves or nearly so.
+TEST(FaceSplit, AKayakKeepsAllFacesOfBothEnds) {
+  const auto section = [](const Vec& p) {
+    return Vec(0, std::cos(kPi * p.x), 0.6 * std::sin(kPi * p.x));
+  };
+  for (bool hasKeel : {false, true})
+    for (double slope : {2.0, 0.1, 0.0}) {  // of the ends
+      const auto body = [&](const Vec& p) {
+        const double r = std::abs(p.y) + std::abs(p.z);
+        const double breadth = r * (slope + r * (3 - 2 * slope + r * (slope - 2)));
+        const Vec out = unit({0, p.y, p.z});
+        return Vec(5 * p.x, breadth * out.y, 0.6 * breadth * out.z);
+      };
+      Polylines lines{path({{-1, 0}, {0, 1}, {1, 0}}), path({{-1, 0}, {0, -1}, {1, 0}})};
+      if (hasKeel) lines.push_back({{-1, 0, 0}, {0, 0, -1}, {1, 0, 0}});
+      const auto topology = sketch(lines, body);
+      const std::vector<CNetCrvTopo::Vertex*> vertices(topology->getVertices().begin(),
+                                                       topology->getVertices().end());
+      const auto addSection = [&](double from, double to, int start, int end) {
+        topology->createCurve(imageOf({from, 0, 0}, {to, 0, 0}, section).release(), vertices[start],
+                              vertices[end]);
+      };
+      addSection(0, 1, 1, 3);
+      if (hasKeel) addSection(1, 1.5, 3, 4);
+      addSection(hasKeel ? 1.5 : 1, 2, hasKeel ? 4 : 3, 1);
+      const OwnedNetwork network(CNetBuilder().build(*topology));
+      EXPECT_EQ(network->Faces(), hasKeel ? 18 : 12) << slope;
+    }
+}
+
 // The centre lies close to a knot of the triangle's patch.
 TEST(FaceSplit, NewCurvesRunEvenlyUpToTheirEnds) {
   const Polylines lines = grid(2, 2) + Polylines{path({{0, 0}, {1, 1}, {2, 2}})};

@@ -32,15 +32,28 @@ std::optional<Vec> normalNear(const nq_surface* surface, const Vec& point) {
   return normal == Vec() ? std::nullopt : std::optional(normal);
 }
 
-// The normal of a face's corner at an end of its segment, on the side of `up`.
+// The unit tangent of a segment at one of its ends, away from there.
+Vec tangentFrom(const CNetSegmentInfo& segment, const CNetVertexInfo* end) {
+  const Interval domain = domainOf(segment.Spline());
+  const bool atStart = (segment.V1() == end) != segment.RevSpline();
+  const Vec tangent = unit(evaluate(segment.Spline(), domain.at(!atStart)).derivative);
+  return atStart ? tangent : -tangent;
+}
+
+// The normal of a face's corner at an end of its segment. It turns the segment's tangent into the
+// face, so that of a neighbour points the other way, unless both lie back to back. Nothing where
+// the side runs on; a cusp has one, be it of rounding.
 std::optional<Vec> cornerNormal(const CNetFaceInfo& face, const CNetSegmentInfo* segment,
                                 const CNetVertexInfo* end, const Vec& up) {
-  CNetVertexInfo corner(end->Position());
-  corner.AddSpline(segment->Spline());
+  constexpr double kStraight = -0.9962;  // cosine of 175 degrees
+  const Vec tangent = tangentFrom(*segment, end);
   for (const CNetSegmentInfo* other : face.SegmentList())
-    if (other->V1() == end || other->V2() == end) corner.AddSpline(other->Spline());
-  const std::optional<Vec> normal = corner.CalculateNormal();
-  return normal && *normal * up < 0 ? -*normal : normal;
+    if (other != segment && (other->V1() == end || other->V2() == end)) {
+      const Vec next = tangentFrom(*other, end), normal = unit(cross(tangent, next));
+      if (tangent * next < kStraight) return {};
+      return normal == Vec() ? up : normal;
+    }
+  return {};
 }
 
 // From the neighbour's normal to the face's own, at an end of a segment that they share. Nothing
@@ -52,7 +65,8 @@ std::optional<Vec> creaseAt(const CNetInterface& infos, const CNetSegmentInfo* s
     for (const CNetSegmentInfo* s : face->SegmentList())
       if (s->Spline() == segment->Spline())
         (s == segment ? own : other) = cornerNormal(*face, s, end, up);
-  return own && other ? std::optional(*own - *other) : std::nullopt;
+  if (!own || !other) return {};
+  return *other * up < 0 ? *own + *other : -(*own + *other);
 }
 
 // The normal for a new curve from a vertex within a side, where the neighbour has the normal given:

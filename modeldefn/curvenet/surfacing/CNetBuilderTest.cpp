@@ -72,6 +72,10 @@ TEST(FaceLoops, AreFoundHoweverTheCurvesAreListedAndDragged) {
     }
     return lines;
   };
+  const auto trough = [](const Vec& p) {  // leans inwards at both rims
+    const double angle = 110 * kPi / 180 * (p.y / 3 - 1);
+    return Vec(20 * p.x, std::sin(angle), -std::cos(angle));
+  };
   const struct {
     const char* name;
     Polylines lines;
@@ -105,6 +109,7 @@ TEST(FaceLoops, AreFoundHoweverTheCurvesAreListedAndDragged) {
       {"racing boat", boat(0.1, 2), flat, {{4, 4}}},
       {"slender boat", boat(0.5, 2), flat, {{4, 4}}},
       {"broad boat", boat(1.5, 2), flat, {{4, 4}}},
+      {"trough", grid(2, 6), trough, {{4, 12}}},
       {"flap on a side",
        {path({{0, 0}, {1, 0}, {2, 0}, {2, 2}, {0, 2}, {0, 0}}),
         {{1, 0, 0}, {1, 0, 1}, {2, 0, 1}, {2, 0, 0}}},

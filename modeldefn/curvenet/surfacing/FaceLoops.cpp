@@ -77,6 +77,7 @@ class LoopSearch {
   int search(int start, int length);
   bool isKnownBackwards(const std::vector<int>& loop) const;
   bool coversAFace(const std::vector<int>& loop) const;
+  bool isDivided(const std::vector<int>& loop) const;
   bool runsRoundASheet(const std::vector<int>& loop) const;
   bool isBent(const std::vector<int>& loop) const;
   bool coversACurve(const std::vector<int>& loop) const;
@@ -302,6 +303,7 @@ bool LoopSearch::missesANearerCurve(const std::vector<int>& loop) const {
 
 // Two faces that share a sharp corner lie side by side if their normals agree, else back to back.
 // Then they are the sides of a thin body, such as the bow of a boat, or a sheet and its outline.
+// The normals also agree where a sheet leans over its own outline, as at the rim of a trough.
 bool LoopSearch::coversAFace(const std::vector<int>& loop) const {
   int checked = -1;
   for (size_t i = 0; i < loop.size(); ++i) {
@@ -309,7 +311,25 @@ bool LoopSearch::coversAFace(const std::vector<int>& loop) const {
     const int other = m_edges[opposite(in)].loop;
     if (other == checked || !cornerIsTaken(in, out) || inLine(opposite(in), out)) continue;
     if (!(normalOf(loop) * normalOf(m_loops[other]) > 0)) return runsRoundASheet(loop);
+    if (isDivided(loop)) return true;
     checked = other;
+  }
+  return false;
+}
+
+// Whether a curve runs into the loop, nearly square to both sides where it leaves.
+bool LoopSearch::isDivided(const std::vector<int>& loop) const {
+  constexpr double kSquare = 0.7;  // cosine of 45 degrees
+  const Vec normal = normalOf(loop);
+  for (size_t i = 0; i < loop.size(); ++i) {
+    const int back = opposite(loop[i]), out = loop[(i + 1) % loop.size()];
+    const Vec left = unit(cross(normal, m_edges[out].direction));
+    const Vec right = unit(cross(m_edges[back].direction, normal));
+    const auto runsInwards = [&](int edge) {
+      const Vec d = m_edges[edge].direction;
+      return d * left > kSquare && d * right > kSquare;
+    };
+    if (std::ranges::any_of(m_leaving[m_edges[out].from], runsInwards)) return true;
   }
   return false;
 }

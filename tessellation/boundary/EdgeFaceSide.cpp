@@ -34,6 +34,20 @@ FacePoint EdgeFaceSide::evaluate(double t, Vector* derivative) const {
   return p;
 }
 
+Point EdgeFaceSide::evaluateBeside(double t, bool behind, Vector& derivative) const {
+  double at[3], step[3];
+  m_uvCurve->eval_n(m_context.get(), m_sense * t, behind == (m_sense > 0), 1, at, step);
+  const Point2 uv = clampedTo(m_face.domain, Point2(at));
+  // The surface may have a crease there, too.
+  const double way = behind ? m_sense : -m_sense;
+  Point point;
+  Vector su, sv;
+  m_face.surface->eval_n(m_face.context, uv.x, uv.y, way * step[0] >= 0, way * step[1] >= 0,
+                         &point.x, &su.x, &sv.x);
+  derivative = (su * step[0] + sv * step[1]) * m_sense;
+  return point;
+}
+
 krLinear::Range2d EdgeFaceSide::getUVBoundingBox() const {
   double low[3], high[3];
   m_uvCurve->getBoundingBox(low, high);

@@ -34,6 +34,9 @@ class EdgeFaceSide {
 
   // Also gives the derivative in space, if asked.
   FacePoint evaluate(double t, krLinear::Vector* derivative = nullptr) const;
+  // The point in space, and the derivative just behind t or just before it: at a corner of the edge
+  // they differ.
+  krLinear::Point evaluateBeside(double t, bool behind, krLinear::Vector& derivative) const;
   krLinear::Range2d getUVBoundingBox() const;
   // How far the middle of the chord lies from the surface's point at the middle of their (u, v).
   double midpointDeviation(const FacePoint& a, const FacePoint& b) const;

@@ -19,33 +19,48 @@ using Parameters = kr::vector<double>;
 
 namespace {
 
-struct Station {
-  Point point;
-  Vector derivative;
+// The derivative of the squared distance from the target.
+double slopeAt(const Point& point, const Vector& derivative, const Point& target) {
+  return -2 * (derivative * (target - point));
+}
 
-  // The derivative of the squared distance from the target.
-  double slope(const Point& target) const { return -2 * (derivative * (target - point)); }
+// A place on a side. At a corner the derivatives before and behind it differ.
+struct Station {
+  Station(const EdgeFaceSide& side, double t) : t(t) {
+    side.evaluateBeside(t, false, before);
+    point = side.evaluateBeside(t, true, behind);
+  }
+
+  // Whether the distance from the target falls (-1) or grows (1) there, or a Newton step would be a
+  // negligible share of the interval (0).
+  int trend(const Vector& derivative, const Point& target, double interval) const {
+    constexpr double kNegligibleShare = 1e-6;
+    const double slope = slopeAt(point, derivative, target);
+    const double noise = 2 * derivative.length2() * interval * kNegligibleShare;
+    return (slope > noise) - (slope < -noise);
+  }
+  bool isFoot(const Point& target, double interval) const {
+    return trend(before, target, interval) <= 0 && trend(behind, target, interval) >= 0;
+  }
+
+  double t;
+  Point point;
+  Vector before, behind;
 };
 
-Station stationAt(const EdgeFaceSide& side, double t) {
-  Station station;
-  station.point = side.evaluate(t, &station.derivative).point;
-  return station;
-}
-
-kr::vector<Station> stationsAt(const EdgeFaceSide& side, const Parameters& parameters) {
-  kr::vector<Station> stations;
-  stations.reserve(parameters.size());
-  for (double t : parameters) stations.append(stationAt(side, t));
-  return stations;
-}
-
-struct DerivativeFunction : krLinear::evalFunction {
-  DerivativeFunction(const EdgeFaceSide& side, const Point& target) : side(side), target(target) {}
-  double eval(double t) override { return stationAt(side, t).slope(target); }
+// On the way to a station.
+struct SlopeFunction : krLinear::evalFunction {
+  SlopeFunction(const EdgeFaceSide& side, const Point& target, double end)
+      : side(side), target(target), end(end) {}
+  double eval(double t) override {
+    Vector derivative;
+    const Point point = side.evaluateBeside(t, t < end, derivative);
+    return slopeAt(point, derivative, target);
+  }
 
   const EdgeFaceSide& side;
   const Point& target;
+  double end;
 };
 
 // The knots, and more between them the higher the degree.
@@ -61,45 +76,57 @@ Parameters refinedKnots(const krNQ::nqCompactSpline& curve) {
   return refined;
 }
 
-// Most edges have the same parameters on both sides. One Newton step shows that without a search.
-bool isFoot(const Station& station, const Point& target, double interval) {
-  constexpr double kNegligibleShare = 1e-6;
-  return std::abs(station.slope(target)) <=
-         2 * station.derivative.length2() * interval * kNegligibleShare;
+// Goes on from the last foot to the first place from which the distance grows again. `ahead` is the
+// first station behind the last foot.
+std::optional<Station> nextFoot(const EdgeFaceSide& side, const kr::vector<Station>& stations,
+                                Station last, int& ahead, const Point& target) {
+  constexpr double kFullPrecision = 1e-16;
+  for (; ahead < stations.size(); last = stations[ahead++]) {
+    const Station& end = stations[ahead];
+    const double interval = end.t - stations[ahead - 1].t;
+    if (last.trend(last.behind, target, interval) > 0) continue;
+    if (end.isFoot(target, interval)) return stations[ahead++];
+    if (end.trend(end.before, target, interval) <= 0) continue;
+    SlopeFunction slope(side, target, end.t);
+    int status;
+    const double t = krLinear::brentsIteration(slope, last.t, end.t, kFullPrecision, status);
+    return status == 1 ? std::nullopt : std::optional(Station(side, t));
+  }
+  return std::nullopt;
 }
 
-std::optional<Parameters> matchFeet(const Parameters& t, const kr::vector<Station>& a,
-                                    const kr::vector<Station>& b, const EdgeFaceSide& sideB) {
-  constexpr double kFullPrecision = 1e-16;
-  const int n = t.size();
-  Parameters feet{t.front()};
-  for (int i = 1, j = 1; i < n - 1; ++i) {
-    const Point& target = a[i].point;
-    double foot = t[i];
-    if (isFoot(b[i], target, std::min(t[i] - t[i - 1], t[i + 1] - t[i]))) {
-      j = std::max(i, j);
+std::optional<Parameters> matchFeet(const kr::vector<Point>& a, const kr::vector<Station>& b,
+                                    const EdgeFaceSide& sideB) {
+  const int n = b.size();
+  Parameters feet{b.front().t};
+  Station last = b.front();
+  for (int i = 1, ahead = 1; i < n - 1; ++i) {
+    const Point& target = a[i];
+    std::optional<Station> foot;
+    // Most edges have the same parameters on both sides, which needs no search.
+    if (b[i].isFoot(target, std::min(b[i].t - b[i - 1].t, b[i + 1].t - b[i].t))) {
+      foot = b[i];
+      ahead = std::max(i + 1, ahead);
     } else {
-      while (j < n && (b[j - 1].slope(target) > 0 || b[j].slope(target) < 0)) ++j;
-      if (j == n) return std::nullopt;
-      DerivativeFunction slope(sideB, target);
-      int status;
-      foot = krLinear::brentsIteration(slope, t[j - 1], t[j], kFullPrecision, status);
-      if (status == 1) return std::nullopt;
+      foot = nextFoot(sideB, b, last, ahead, target);
     }
-    if (!(foot > feet.back() && foot < t.back())) return std::nullopt;
-    feet.append(foot);
+    // What is farther than the last foot lies on another part of an edge that turns back.
+    if (!foot || !(foot->t > last.t && foot->t < b.back().t) ||
+        (foot->point - target).length2() > (last.point - target).length2())
+      return std::nullopt;
+    last = *foot;
+    feet.append(last.t);
   }
-  feet.append(t.back());
+  feet.append(b.back().t);
   return feet;
 }
 
 // From 0 to 1, by chords. Speeds would not do: an end that was moved over a tiny span has a huge
 // one.
-Parameters lengthShares(const kr::vector<Station>& stations) {
-  const int n = stations.size();
+Parameters lengthShares(const kr::vector<Point>& points) {
+  const int n = points.size();
   Parameters shares(n);
-  for (int i = 1; i < n; ++i)
-    shares[i] = shares[i - 1] + (stations[i].point - stations[i - 1].point).length();
+  for (int i = 1; i < n; ++i) shares[i] = shares[i - 1] + (points[i] - points[i - 1]).length();
   const double total = shares.back();
   for (int i = 0; i < n; ++i)
     shares[i] = total > 0 && std::isfinite(total) ? shares[i] / total : i / (n - 1.0);
@@ -113,9 +140,11 @@ double interpolated(const Parameters& keys, const Parameters& values, double key
   return reparametrize(key, keys[high - 1], keys[high], values[high - 1], values[high]);
 }
 
-Parameters matchLengths(const Parameters& t, const kr::vector<Station>& a,
+Parameters matchLengths(const Parameters& t, const kr::vector<Point>& a,
                         const kr::vector<Station>& b) {
-  const Parameters sharesOfB = lengthShares(b);
+  kr::vector<Point> pointsOfB;
+  for (const Station& station : b) pointsOfB.append(station.point);
+  const Parameters sharesOfB = lengthShares(pointsOfB);
   Parameters matched;
   for (double share : lengthShares(a)) matched.append(interpolated(sharesOfB, t, share));
   matched.back() = t.back();
@@ -131,8 +160,14 @@ ParameterMatching::ParameterMatching(const krNQ::nqCompactSpline& curve, const E
     m_onB = m_onA;
     return;
   }
-  const kr::vector<Station> onA = stationsAt(a, m_onA), onB = stationsAt(b, m_onA);
-  if (std::optional<Parameters> feet = matchFeet(m_onA, onA, onB, b)) {
+  kr::vector<Point> onA;
+  kr::vector<Station> onB;
+  onA.reserve(m_onA.size()), onB.reserve(m_onA.size());
+  for (double t : m_onA) {
+    onA.append(a.evaluate(t).point);
+    onB.append(Station(b, t));
+  }
+  if (std::optional<Parameters> feet = matchFeet(onA, onB, b)) {
     m_onB = std::move(*feet);
     return;
   }

@@ -424,6 +424,28 @@ TEST(IntersectSurface, CutsAnEdgeJoinedFromUnlikePieces) {
   }
 }
 
+// One edge leads round the cut corner and on round a square one. Its parameter curves on the plate
+// and on the wall run at slightly different paces.
+TEST(IntersectSurface, CutsABoardThroughARoundCorner) {
+  constexpr double kRadius = 25, kArea = 100 * 40 - (1 - kPi / 4) * kRadius * kRadius;
+  Topology t;
+  const Edge outline =
+      addCurve(t, compactSpline(kernelCurve({circle({75, 15, 0}, kRadius, kPi / 2),
+                                             bezierCurve({{75, 40, 0}, {0, 40, 0}}),
+                                             bezierCurve({{0, 40, 0}, {0, 0, 0}})})
+                                    .get()));
+  const Vertex corner = t.allocVertex({100, 0, 0});
+  t.allocLoop(
+      t.allocFace(nullptr),
+      kr::vector<Edge>{outline, addLine(t, outline.v2(), corner), addLine(t, corner, outline.v1())},
+      kr::vector<bool>{false, false, false});
+  setPlanarCapSurface(tolerances(), t, t.firstFace());
+  Expansion board(allFaces(t));
+  extrude(t, board, {0, 0, 5}, tolerances());
+  IntersectSurface(t, tolerances()).intersect({{0, 34, 0}, Normal::yAxis});
+  EXPECT_TRUE(enclosesSolid(t, 2 * kArea + 5 * (280 - (2 - kPi / 2) * kRadius), 5 * kArea));
+}
+
 // Each side of the slot has a thousandth of the edge's domain, as the long pieces go by length.
 TEST(IntersectSurface, CutsANarrowSlotBetweenLongPieces) {
   const Point ends[] = {{500, -100, 0}, {30, 0, 0},  {30, 700, 0},

@@ -350,6 +350,7 @@ TEST(FaceSplit, AKayakKeepsAllFacesOfBothEnds) {
       Polylines lines{path({{-1, 0}, {0, 1}, {1, 0}}), path({{-1, 0}, {0, -1}, {1, 0}})};
       if (hasKeel) lines.push_back({{-1, 0, 0}, {0, 0, -1}, {1, 0, 0}});
       const auto topology = sketch(lines, body);
+      if (!hasKeel) topology->createVertex(krLinear::Point(0, 0, -0.6));
       const std::vector<CNetCrvTopo::Vertex*> vertices(topology->getVertices().begin(),
                                                        topology->getVertices().end());
       const auto addSection = [&](double from, double to, int start, int end) {
@@ -357,8 +358,8 @@ TEST(FaceSplit, AKayakKeepsAllFacesOfBothEnds) {
                               vertices[end]);
       };
       addSection(0, 1, 1, 3);
-      if (hasKeel) addSection(1, 1.5, 3, 4);
-      addSection(hasKeel ? 1.5 : 1, 2, hasKeel ? 4 : 3, 1);
+      addSection(1, 1.5, 3, 4);
+      addSection(1.5, 2, 4, 1);
       const OwnedNetwork network(CNetBuilder().build(*topology));
       EXPECT_EQ(network->Faces(), hasKeel ? 18 : 12) << slope;
     }

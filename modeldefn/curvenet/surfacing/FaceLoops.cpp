@@ -357,21 +357,27 @@ bool LoopSearch::runsRoundASheet(const std::vector<int>& loop) const {
   return false;
 }
 
-// Whether one of the corners of the polygon through the loop's vertices lies in another plane.
+// Whether one of the corners of the polygon through the loop's vertices lies in another plane. The
+// joints of a curve in pieces are none of these vertices.
 bool LoopSearch::isBent(const std::vector<int>& loop) const {
   constexpr double kCorner = 0.5;   // sine; smaller ones tell no plane
   constexpr double kInPlane = 0.6;  // cosine between the planes of a corner and of the loop
-  if (loop.size() < 4) return false;
-  const Vec origin = pointOf(loop[0], 0);
+  std::vector<Vec> points;
+  for (size_t i = 0; i < loop.size(); ++i) {
+    const int back = opposite(loop[i]), out = loop[(i + 1) % loop.size()];
+    if (m_leaving[m_edges[out].from].size() > 2 || !inLine(back, out))
+      points.push_back(pointOf(out, 0));
+  }
+  if (points.size() < 4) return false;
   std::vector<Vec> sides;
   Vec normal;
-  for (int edge : loop) {
-    const Vec from = pointOf(edge, 0) - origin, to = pointOf(edge, 1) - origin;
+  for (size_t i = 0; i < points.size(); ++i) {
+    const Vec from = points[i] - points[0], to = points[(i + 1) % points.size()] - points[0];
     sides.push_back(unit(to - from));
     normal += cross(from, to);
   }
-  for (size_t i = 0; i < loop.size(); ++i) {
-    const Vec plane = cross(sides[i], sides[(i + 1) % loop.size()]);
+  for (size_t i = 0; i < sides.size(); ++i) {
+    const Vec plane = cross(sides[i], sides[(i + 1) % sides.size()]);
     if (plane.length() > kCorner &&
         std::abs(plane * normal) < kInPlane * plane.length() * normal.length())
       return true;

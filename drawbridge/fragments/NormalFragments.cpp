@@ -40,15 +40,14 @@ void addOutlineRecord(Catalogue& catalogue) {
   // What has no id counts as background. "color" and "isDiscard" are never read: connecting them
   // makes culling and clipping part of the graph.
   //
-  // Where parts overlap in one plane, rounding would choose between them for each pixel, and each
-  // change of the id would get a line. So each of 16 ids in a row is two steps of the depth buffer
-  // nearer than the one before. A step is 4e-6 of the distance, more than the rounding of floats,
-  // whatever the clip planes: the exponent and the first bits of a float are a logarithm in steps.
+  // Outlines ask whether one surface is as near as another, whatever the clip planes. So a step of
+  // the depth buffer is at most 4e-6 of the distance, more than the rounding of floats: the
+  // exponent and the first bits of a float are a logarithm in steps.
   declareRecord(catalogue.add(Function{kComputeNormalDepthID,
     R"(krNormalDepthObjectID krComputeNormalDepthID(float3 NvScaled, float4 PosC, float4 objectID,
                                                     float4 color) {
        float steps = float(floatBitsToInt(PosC.z) - floatBitsToInt(exp2(-32.0))) / 32.0;
-       gl_FragDepth = (steps - 2.0 * mod(round(255.0 * objectID.x), 16.0)) / 16777216.0;
+       gl_FragDepth = steps / 16777216.0;
        if (dot(objectID, objectID) < 0.000001)
          return krNormalDepthObjectID(objectID, float4(0.0), float4(1.0));
        return krNormalDepthObjectID(objectID, float4(NvScaled, 1.0), float4(PosC.z, 0.0, 0.0, 0.0));

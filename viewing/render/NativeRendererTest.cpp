@@ -334,35 +334,43 @@ TEST_F(Frames, EachStyleDrawsLinesAndLeavesNoTrace) {
   EXPECT_EQ(frame().countDifferent(plain), 0);
 }
 
-// Three squares that are turned about one middle in one plane, and a smaller one closely behind.
-TEST_F(Frames, StylesHaveNoLinesWhereNoEdgeIsSeen) {
+// Many squares that are turned about one middle in one plane, a smaller one closely behind, and a
+// small one that stands out by 0.04 mm, if the eye is 1 m away.
+TEST_F(Frames, StylesHaveLinesOnlyWhereAnEdgeIsSeen) {
   Display::setBackgroundColor(1, 1, 1, 1);
   root->removeAllChildren();
-  for (int i = 0; i < 4; ++i) {
-    const double size = i < 3 ? 80 : 40;
-    const auto sheet = square(u"0.8 0.8 0.8", 0, 0, size, i < 3 ? 0 : -0.5);
-    sheet->setMatrix(shift(-size / 2, -size / 2) * krLinear::AffineMatrix().rotateZ(0.3 + 0.5 * i));
+  const auto add = [&](double size, double z, double turn) {
+    const auto sheet = square(u"0.8 0.8 0.8", 0, 0, size, z);
+    sheet->setMatrix(shift(-size / 2, -size / 2) * krLinear::AffineMatrix().rotateZ(turn));
     root->insertChild(sheet);
-  }
+  };
+  add(12, 0.0047, 0.2);
+  for (int i = 0; i < 20; ++i) add(80, 0, 0.3 + 0.5 * i);
+  add(40, -0.5, 2);
   setDrawStates(krScene::Appearance::kDrawObjectId);
   viewer.getStyleProxy(0)->setStyleType(krQVR::kStyleFlatColor);
   Camera& camera = *viewer.getCamera(0);
-  camera.setNearFarClip(0.01, 100000);
-  for (const bool isOrthographic : {false, true}) {
+  for (const auto& [isOrthographic, near, far] :
+       {std::tuple(false, 0.01, 100000.), {true, 0.01, 100000.}, {false, 50., 500.}}) {
+    camera.setNearFarClip(near, far);
     camera.setOrthographic(isOrthographic);
     camera.setOrthoWindow(-80, -60, 160, 120);
     if (!isOrthographic) camera.setVerticalFov(0.9);
     for (const double x : {0, 30, -60}) {
       camera.setView({x, -40, 110}, {0, 0, 0}, {0, 1, 0});
       const Picture picture = frame();
-      int inside = 0, all = 0;
+      int small = 0, inside = 0, all = 0;
       for (int i = 0; i < 160 * 120; ++i) {
         const bool isDark = picture.at(i % 160, i / 160).green < 150;
+        const double radius = std::hypot(i % 160 - 79.5, i / 160 - 59.5);
         all += isDark;
-        inside += isDark && std::hypot(i % 160 - 79.5, i / 160 - 59.5) < 25;
+        small += isDark && radius < 12;
+        inside += isDark && radius >= 12 && radius < 25;
       }
       EXPECT_GT(all, 200);
-      EXPECT_EQ(inside, 0) << isOrthographic << ' ' << x;
+      EXPECT_GT(small, 30) << near << ' ' << x;
+      EXPECT_EQ(inside, 0) << near << ' ' << x;
+      EXPECT_EQ(frame().countDifferent(picture), 0);
     }
   }
 }

@@ -56,9 +56,36 @@ class SurfacesPass : public NativePass {
     device.Viewport(Viewport());
     context.Omitted({.text = !Value(u"EnableTextNPR").AsBool(),
                      .transparent = !Value(u"noculltransparency").AsBool()});
-    DrawWorld(context, *renderer, *world, *camera);
+    const bool hasObjects = Output(1)->ConnectionCount() > 0;
+    (hasObjects ? DrawNearest : DrawWorld)(context, *renderer, *world, *camera);
     context.Omitted({});
     return true;
+  }
+
+ private:
+  // Where parts overlap in one plane, rounding would choose between them for each pixel, and each
+  // change would get a line. So the depths are drawn first. Then of all that is as near as the
+  // nearest the last one counts, by the order of the world, which is the same in each frame and
+  // tile.
+  static void DrawNearest(ADrawContext& context, ARenderer& renderer, IWorld& world,
+                          IRenderCamera& camera) {
+    constexpr float kRounding = 1.6e-5f;  // of the distance from the eye
+    for (const bool isFirst : {true, false}) {
+      StateSetter states(context.VirtualDevice());
+      for (const char16_t* name : {u"FillNoCull", u"ZLessEqual", u"BlendOff"})
+        states.RenderState(Intern(name));
+      for (int i = 0; isFirst && i < 3; ++i) states.ColorWrite(kWriteNone, i);
+      states.DepthWriteEnable(isFirst);
+      states.Commit();
+      camera.Activate(context);
+      if (!isFirst) {
+        const AutoPtr<SharedMatrix> nearer(new SharedMatrix(context.ProjMatrix()->mMatrix));
+        nearer->mMatrix.mMatrix.m[10] *= 1 - kRounding;  // what the distance adds to the depth
+        context.ProjMatrix(nearer);
+      }
+      renderer.Render(context, &world);
+      states.Restore();
+    }
   }
 };
 
@@ -315,8 +342,9 @@ FragmentGraph* ScriptFragmentHelper::AppendNPRGraph(const GraphBuildState& state
   const AutoPtr<AFragment> style(new StylePass(state));
   FragmentGraph::Connect(picture->Output(0), surfaces->Input(Intern(u"input")));
   FragmentGraph::Connect(surfaces->Output(0), style->Input(Intern(u"source")));
-  for (const char16_t* name : {u"objectIDs", u"normals", u"depths"})
-    FragmentGraph::Connect(surfaces->Output(Intern(name)), style->Input(Intern(name)));
+  if (!state.mEdges.mStrokeGraph)
+    for (const char16_t* name : {u"objectIDs", u"normals", u"depths"})
+      FragmentGraph::Connect(surfaces->Output(Intern(name)), style->Input(Intern(name)));
   AutoPtr<AFragment> last(style);
   if (state.mEdges.mStrokeGraph) {
     const AutoPtr<AFragment> strokes(AcquireFragment(Intern(u"NPR_StrokePass_Imp")));

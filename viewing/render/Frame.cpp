@@ -28,6 +28,10 @@ namespace {
 constexpr WorldType kLateWorlds[] = {kSceneWidgetWorld, kLocatorWorld, kOffscreenWorld,
                                      kManipulatorWorld, kOverlayWorld};
 
+constexpr WorldType kWorldsBesideTheScene[] = {
+    kEnvironmentWorld, kCrossSectionWorld, kSceneWidgetWorld, kLocatorWorld,
+    kOffscreenWorld,   kManipulatorWorld,  kOverlayWorld};
+
 bool readsShadowMap(const ARenderNode& node) {
   const GraphicScheme* const scheme = node.LocalGraphicScheme();
   for (int i = 0; scheme && i < scheme->InstanceCount(); ++i)
@@ -82,8 +86,7 @@ void NativeRenderer::mainRender() {
   if (unfaded) applyFade(unfaded);
 
   if (draws(kDrawOverlay))
-    renderWorld(world(kOverlayWorld), m_colorBuffer,
-                m_uiOverride ? m_uiOverride.Get() : getUiCamera(), m_fragments.overlay);
+    renderWorld(world(kOverlayWorld), m_colorBuffer, overlayCamera(), m_fragments.overlay);
 }
 
 void NativeRenderer::postRender() {
@@ -185,6 +188,16 @@ void NativeRenderer::chooseLevelsOfDetail(ATarget* target, IRenderCamera* camera
   getDevice()->Viewport(viewport());
   camera->Activate(*m_context);
   pass.Run(*m_context, m_levelPassState, world(kDefaultWorld));
+  // Each world is ranked for itself, or a sky would make the scene coarser.
+  for (const WorldType type : kWorldsBesideTheScene) {
+    IWorld* const nodes = world(type);
+    if (!m_lodStrategy || !nodes || nodes->Count() <= 0) continue;
+    m_lodStrategy->PostFrame();
+    m_lodStrategy->PreFrame();
+    LodAgent::Reset();
+    (type == kOverlayWorld ? overlayCamera() : camera)->Activate(*m_context);
+    pass.Run(*m_context, m_levelPassState, nodes);
+  }
 }
 
 void NativeRenderer::drawScene(ATarget* target, IRenderCamera* camera, AFragment* main) {

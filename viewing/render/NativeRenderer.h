@@ -201,6 +201,7 @@ class NativeRenderer : public FragmentRenderer {
   vec4<float> viewport() const;
   ARenderCamera* getSceneCamera();
   ARenderCamera* backplateCamera() const;
+  IRenderCamera* overlayCamera() const { return m_uiOverride ? m_uiOverride.Get() : getUiCamera(); }
 
   void drawFrame(ATarget* target, IRenderCamera* camera, AFragment* main);
   void beginFrame(AFragment* main);

@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "drawbridge/mirror/TestEdits.h"
 #include "krOS/TestFolder.h"
 #include "krPicture/Picture.h"
 #include "scene/appearance/MaterialCatalog.h"
@@ -68,6 +69,22 @@ TEST_F(Frames, EachWorldHasItsBitAndItsDepths) {
     viewer.setDrawElements(c.world == Node::kSceneWidget ? 0 : 127 - c.element);
     EXPECT_EQ(frame().count(kBlue), 0);
     root->removeChild(below);
+  }
+}
+
+TEST_F(Frames, EachWorldHasTheLevelsOfDetailThatTheQualityAsksFor) {
+  PerformanceMonitor::instance().setQualityMode(PerformanceMonitor::kFullQuality);
+  viewer.setDrawElements(127);
+  for (const auto world : {Node::kEnvironment, Node::kCrossSection, Node::kSceneWidget,
+                           Node::kLocator, Node::kManipulator, Node::kOffscreen, Node::kOverlay}) {
+    const auto levels = krDrawBridge::test::makeLevels(3, 0);  // up to 0.75 wide
+    levels->setMaterial(square(u"0 0 1", 0, 0, 1)->getBaseMaterial());
+    levels->setMatrix(krLinear::AffineMatrix(world == Node::kOverlay ? 40 : 4) *
+                      (world == Node::kOverlay ? shift(100, 80) : shift(10, 8)));
+    add(world, levels);
+    for (int i = 0; i < 2; ++i) frame();
+    EXPECT_NEAR(frame().count(kBlue), 30 * 30, 60) << world;
+    root->removeChild(levels);
   }
 }
 

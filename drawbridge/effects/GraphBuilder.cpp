@@ -122,7 +122,7 @@ Source GraphBuilder::applyFeatures(Source normal, Source end, unsigned features)
   if (features & feature::kNormalSource && normal) feedAll(Intern(u"Nw"), normal, end);
   if (features & feature::kProjections) addProjections(end);
   if (features & feature::kFacing) end = addFacing(end);
-  if (features & feature::kOcclusion) end = addOcclusion(end);
+  if (features & feature::kOcclusion) end = occluded(end);
   if (features & feature::kClips) addClips(end);
   return end;
 }
@@ -224,9 +224,9 @@ Source GraphBuilder::addFacing(Source end) {
   return end;
 }
 
-Source GraphBuilder::addOcclusion(Source end) {
+Source GraphBuilder::occluded(Source color) {
   const int source = data.getChannelValue(channel::kOcclusion, property::kSource);
-  if (source != code::kColor && source != code::kTexture) return end;
+  if (source != code::kColor && source != code::kTexture) return color;
   Source factor =
       source == code::kColor
           ? makeNamed(u"krPass", {u"C_4F"})
@@ -235,7 +235,7 @@ Source GraphBuilder::addOcclusion(Source end) {
     factor = filter(u"krAdjustOcclusionColor", factor);
   if (data.getChannelValue(channel::kOcclusion, property::kHasFactor))
     factor = filter(u"krAdjustOcclusionFactor", factor);
-  return make(u"krApplyColorFactor", {{u"color", end}, {u"colorFactor", factor}});
+  return make(u"krApplyColorFactor", {{u"color", color}, {u"colorFactor", factor}});
 }
 
 void GraphBuilder::addClips(Source end) {

@@ -9,6 +9,7 @@ namespace krDrawBridge {
 // An output of a fragment, or none. A fragment stands for its first output.
 struct Source {
   Source(AFragment* fragment = nullptr) : output(fragment ? fragment->Output(0) : nullptr) {}
+  explicit Source(OutParameter* output) : output(output) {}
   Source(AFragment* fragment, const char16_t* name) : output(fragment->Output(Intern(name))) {}
   explicit operator bool() const { return output; }
   OutParameter* output;
@@ -43,6 +44,7 @@ class GraphBuilder {
   Source toneChain(int channel, Source color);
   Source clipTest();  // whether a clip plane or box hides the pixel; none without any
   Source clipped(Source color);
+  Source occluded(Source color);  // as applyFeatures does with the end, for a part of it
   Source applyFeatures(Source normal, Source end, unsigned features);
   // After applyFeatures: the normal in the world, if the graph reverses it or turns it to the eye.
   AFragment* turnedNormal() const { return m_turnedNormal; }
@@ -57,7 +59,6 @@ class GraphBuilder {
   void addProjections(Source end);
   Source projection(int channel);
   Source addFacing(Source end);
-  Source addOcclusion(Source end);
   void addClips(Source end);
 
   std::vector<AutoPtr<AFragment>> m_fragments;

@@ -50,6 +50,14 @@ void copyValues(EffectInstance& from, EffectInstance& to) {
       to.Values().Copy(index, from.Values(), i);
 }
 
+// Occlusion dims the light that a surface gives back, not its own.
+void occludeLight(GraphBuilder& graph, FragmentGraph* shader) {
+  for (AFragment* pixel : krQVR::fragmentsNamed(shader, Intern(u"assetPixel"))) {
+    InParameter* const light = pixel->Input(Intern(u"light"));
+    FragmentGraph::Connect(graph.occluded(Source(light->Connection())).output, light);
+  }
+}
+
 // What the pixel shader of an effect gives.
 Source colorOf(EffectInstance& translated) {
   auto* const effect = queryAs<AFragmentEffect>(translated.Effect());
@@ -131,6 +139,7 @@ Source EFWorkerNacrene::buildEffectGraph(GraphBuilder& graph, AFragment*& bump) 
   auto* const shader = queryAs<FragmentGraph>(effect->PixelShader());
   bump = effect->NormalShader();
   lightByAll(graph, shader);
+  occludeLight(graph, shader);
 
   Source color = colorOf(*data.getTranslated());
   if (const Source decal = decalCoverage(graph)) {
@@ -139,7 +148,7 @@ Source EFWorkerNacrene::buildEffectGraph(GraphBuilder& graph, AFragment*& bump) 
     if (data.isTransparent()) combined->Input(Intern(u"isTransparency"))->AsFloat(1);
     color = combined;
   }
-  return graph.applyFeatures({}, graph.clipped(color), kFeatures);
+  return graph.applyFeatures({}, graph.clipped(color), kFeatures & ~feature::kOcclusion);
 }
 
 // The main pass dims what lies behind by the strength of the light that passes; here is its hue.

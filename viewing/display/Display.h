@@ -57,7 +57,8 @@ class Display : public krScene::NodeDirtyListener {
   void setScene(krScene::Node* root);
   void setModelRoot(krScene::Node* root);
   // In pixels from the window's lower left corner. Each leaf needs the property kOverlay, also
-  // below a group that has it; others are shown in the scene.
+  // below a group that has it; others are shown in the scene. Of labels that overlap, the one whose
+  // origin has the smallest z lies on top; beyond 1 none is seen.
   void setOverlayRoot(krScene::Node* root);
   // What lies behind the scene. For a sky: an ImageGeometry with the property kUnderlay that fills
   // the window of w x h pixels, by AffineMatrix().translate(w / 2, h / 2, 0).scale(w / 2, h / 2, 1)

@@ -42,8 +42,8 @@ enum FileFormat : int {
 // sides. But a photo behind the product ends with the window, so the picture shows the largest part
 // of the window that has its shape.
 //
-// Lines and hatching are measured in pixels, so they get finer in a larger picture. Outlines grow
-// with it once its shorter side has more than 1000 pixels.
+// Lines, hatching and the glow of bloom are measured in pixels, so they get finer in a larger
+// picture. Outlines grow with it once its shorter side has more than 1000 pixels.
 //
 // Derived classes draw the tiles. For the thread that draws; any thread may cancel the progress.
 class Snapper : public kr::Thing {

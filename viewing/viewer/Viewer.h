@@ -117,7 +117,8 @@ class Viewer : public Display, public krInput::EventQueueClient {
   static unsigned long long GetUsedDeviceMemory();
 
   // Window and viewports (Viewports.cpp). Viewports lie side by side and share the camera; the one
-  // with index i shows the nodes whose visibility mask begins with bit i.
+  // with index i shows the nodes whose visibility mask begins with bit i. To see several sides of a
+  // model at once, give each viewport a turned copy of its nodes over the same GeometryData.
 
   NativeWindow* getNativeWindow() const { return m_window; }
   void setPositionAndSize(int x, int y, int width, int height) override;  // 1 to 16,384 a side

@@ -1,7 +1,6 @@
 #include "units/QuantityReader.h"
 
 #include <algorithm>
-#include <climits>
 #include <cmath>
 #include <optional>
 #include <string_view>
@@ -54,6 +53,21 @@ std::optional<Factor> multiply(const Factor& a, const Factor& b, bool divide) {
   return result;
 }
 
+// The first of the units that the text begins with. A blank parts two of them, as in "N m", or
+// belongs to the name of one, as in "lb av".
+Spelling firstUnit(const char16_t* text) {
+  const std::u16string_view all(text);
+  const std::size_t sign = std::min(all.find_first_of(u"/·", 1), all.size());
+  const Spelling whole = UnitDatabase::longestSpelling(text, int(sign));
+  const std::size_t blank = all.substr(0, whole.length).find(u' ', 1);
+  if (blank == all.npos) return whole;
+  const int length = int(blank);
+  const Spelling first = UnitDatabase::longestSpelling(text, length);
+  const Spelling second = UnitDatabase::longestSpelling(text + length + 1);
+  const bool areTwo = first.length == length && length + 1 + second.length >= whole.length;
+  return areTwo ? first : whole;
+}
+
 class Reader {
  public:
   // Some quotients and products are units by themselves, so that "m/s^2" and "N·mm" begin with one.
@@ -71,6 +85,8 @@ class Reader {
   bool isAngle() const { return m_dimensions == kAngle; }
   void add(const Spelling& spelling);
   void addUnit(int unit) {
+    if (m_isAfterBlank && m_count && m_tokens[m_count - 1].mark == Mark::Unit)
+      m_tokens[m_count++].mark = Mark::Multiply;
     m_tokens[m_count++] = {Mark::Unit, 0, false, converterOf(unit)};
     ++m_unitCount;
   }
@@ -113,10 +129,8 @@ bool Reader::split(const char16_t* text) {
       text += number.length;
       continue;
     }
-    const std::size_t most =
-        m_takesUnitsApart ? std::u16string_view(text).find_first_of(u"/· ", 1) : INT_MAX;
     const Spelling spelling =
-        UnitDatabase::longestSpelling(text, int(std::min<std::size_t>(most, INT_MAX)));
+        m_takesUnitsApart ? firstUnit(text) : UnitDatabase::longestSpelling(text);
     if (!spelling.length) return false;
     add(spelling);
     m_isAfterBlank = spelling.mark == Mark::Space;
@@ -132,8 +146,6 @@ void Reader::add(const Spelling& spelling) {
     case Mark::Space:
       return;
     case Mark::Unit:
-      if (m_isAfterBlank && m_count && m_tokens[m_count - 1].mark == Mark::Unit)
-        m_tokens[m_count++].mark = Mark::Multiply;
       return addUnit(spelling.unit);
     case Mark::North:
       if (!isAngle()) return addUnit(Newton);

@@ -128,6 +128,10 @@ class StraightMove {
     if (count > 0) m_spot.polygon = crossed[count - 1];
     m_spot.point = passed ? target : m_spot.point + (target - m_spot.point) * share;
     m_done = passed ? distance : m_done + (distance - m_done) * share;
+    // The ray is level, but the surface may rise.
+    PointFlt onSurface = m_spot.point;
+    m_query.closestPointOnPoly(m_spot.polygon, &m_spot.point.x, &onSurface.x, nullptr);
+    m_spot.point.y = onSurface.y;
     return passed;
   }
 

@@ -213,11 +213,16 @@ TEST_F(NavMeshTest, ARandomWalkerNeverLeavesASlantingRoomAndCrossesItFreely) {
 }
 
 TEST_F(NavMeshTest, RaysThroughCornersAndAlongEdgesGetOn) {
-  addFloor();
-  ASSERT_EQ(build(), kSuccess);
-  for (int i = 0; i < 81 * 81; ++i) {
-    const Point from(i % 9 - 4, i / 9 % 9 - 4, 0), to(i / 81 % 9 - 4, i / 729 - 4, 0);
-    ASSERT_EQ(move(from, to), to) << i;
+  for (const double slope : {0.0, 0.5}) {
+    m_scene = {};
+    m_scene.addRectangle({-12, -12, float(-12 * slope)}, {24, 0, float(24 * slope)}, {0, 24, 0});
+    ASSERT_EQ(build(), kSuccess);
+    const auto onFloor = [=](int x, int y) { return Point(x, y, x * slope); };
+    for (int i = 0; i < 81 * 81; ++i) {
+      const Point from = onFloor(i % 9 - 4, i / 9 % 9 - 4),
+                  to = onFloor(i / 81 % 9 - 4, i / 729 - 4);
+      ASSERT_EQ(move(from, to), to) << slope << ' ' << i;
+    }
   }
 }
 

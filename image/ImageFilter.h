@@ -7,7 +7,8 @@ namespace krImage {
 
 // Blurs src into dst, which gets its size. The kernel is four nested boxes, about `radius` wide
 // together; its cost doesn't depend on the radius. An axis that doesn't wrap keeps its brightness
-// up to the ends. Images of 8 bits, Byte4, half, float and float colours; others are only sized.
+// up to the ends. Images of 8 bits, Byte4, half, float and three floats; others, such as those of
+// four floats, are only sized.
 void imageBlur(const Image& src, Image& dst, int radius, bool wrapX, bool wrapY);
 
 // The blur that an image wants before it is shrunk to a size; 0 when it isn't shrunk.

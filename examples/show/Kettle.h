@@ -8,7 +8,8 @@
 namespace show {
 
 using Solid = krNQ::NQSharedHandle<nq_shell>;
-using Shape = std::vector<krNQ::nqCompactSurface>;  // of loose surfaces
+// Of loose surfaces. They should face outwards: baked light is that of the side of their normals.
+using Shape = std::vector<krNQ::nqCompactSurface>;
 
 struct Kettle {
   Kettle();

@@ -126,6 +126,8 @@ TEST_F(Navigation, RaysGoThroughThePixelInEitherProjectionAndAnyViewport) {
       const krLinear::Point seen = shown.pointInNDSpace(toPoint(origin + direction));
       EXPECT_NEAR(seen.x, viewports == 1 ? 0.75 : 0.5, 0.01) << viewports << parallel;
       EXPECT_NEAR(seen.y, -0.5, 0.01) << viewports << parallel;
+      const Vector3 toTarget = host.camera().ToTarget();
+      EXPECT_NEAR(direction.Dot(toTarget), toTarget.Dot(toTarget), 1e-9) << viewports << parallel;
     }
 }
 

@@ -96,16 +96,10 @@ Orbitor::Box2 OrbitorOperations::GetViewportAt(int x) const {
 void OrbitorOperations::CalculateScreenRay(int x, int y, int width, int height, Vector3& origin,
                                            Vector3& direction) {
   const Viewer* const viewer = m_adapter->getViewer();
-  const Camera* const shown = m_adapter->getCamera();
-  if (!viewer || !shown || viewer->numActiveViewports() < 2)
-    return CameraOperations::CalculateScreenRay(x, y, width, height, origin, direction);
-  double windowX, windowY;
-  m_adapter->orbitorToVirtual(x, y, windowX, windowY);
-  krLinear::Point start;
-  krLinear::Vector unit;
-  m_adapter->getScreenRay(windowX, windowY, start, unit);
-  origin = toOrbitor(start);
-  direction = toOrbitor(unit) * ((shown->getNearClip() + shown->getFarClip()) / 2);
+  if (viewer && viewer->numActiveViewports() > 1)
+    GetViewportRay(x, y, origin, direction);
+  else
+    CameraOperations::CalculateScreenRay(x, y, width, height, origin, direction);
 }
 
 }  // namespace krViewing

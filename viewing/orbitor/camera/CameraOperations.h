@@ -118,9 +118,12 @@ class CameraOperations {
   virtual bool CheckCamerasEqual(const CameraParameters& a, const CameraParameters& b) {
     return CameraCheckEqual(&a, &b);
   }
-  // y is counted from the bottom. On a wall of displays it is the ray of the whole wall's view.
+  // Eye rays, as long as to the plane of the target; y is counted from the bottom. The first is
+  // that of the host, or on a wall of displays of the whole wall's view, the other that of the
+  // viewport.
   virtual void CalculateScreenRay(int x, int y, int width, int height, Vector3& origin,
                                   Vector3& direction);
+  void GetViewportRay(int x, int y, Vector3& origin, Vector3& direction);
   // Whether the sphere of the global bounds lies wholly outside the view.
   virtual bool IsSceneOutsideView(const CameraParameters& camera);
   // Puts a pivot that can't be seen on the view axis, and answers whether it did.

@@ -49,6 +49,13 @@ void CameraOperations::CalculateScreenRay(int x, int y, int width, int height, V
                origin, direction);
 }
 
+void CameraOperations::GetViewportRay(int x, int y, Vector3& origin, Vector3& direction) {
+  const Box2 viewport = GetViewportAt(x);
+  const Vector2 corner = viewport.Min(), size = viewport.halfSize * 2;
+  GetScreenRay(x - int(corner.x), y - int(corner.y), int(size.x), int(size.y), RefreshCamera(),
+               origin, direction);
+}
+
 bool CameraOperations::IsSceneOutsideView(const CameraParameters& camera) {
   RecalculateGlobalBounds();
   const ApplicationParameters& p = m_applicationParameters;

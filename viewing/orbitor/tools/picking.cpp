@@ -11,10 +11,7 @@ ScenePick pickScene(CameraOperations& orbitor, Renderer& renderer, int x, int y,
     const Vector2 size = orbitor.GetApplicationParameters().GetViewportSize();
     orbitor.CalculateScreenRay(x, y, int(size.x), int(size.y), pick.origin, pick.direction);
   } else {
-    const Box2 viewport = orbitor.GetViewportAt(x);
-    const Vector2 corner = viewport.Min(), size = viewport.halfSize * 2;
-    GetScreenRay(x - int(corner.x), y - int(corner.y), int(size.x), int(size.y),
-                 orbitor.RefreshCamera(), pick.origin, pick.direction);
+    orbitor.GetViewportRay(x, y, pick.origin, pick.direction);
   }
   pick.onModel =
       renderer.QueryMouseRaySceneIntersection(x, y, pick.origin, pick.direction, pick.point);

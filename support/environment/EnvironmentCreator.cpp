@@ -53,7 +53,7 @@ void setImageResolution(HdrImage& image, int layout, int resolution, float scale
   if (layout == kLatLongLayout)
     image.setSize(2 * n, n);
   else if (layout == kCrossLayout)
-    image.setSize(3 * n / 2, 2 * n);
+    image.setSize((n + 1) / 2 * 3, (n + 1) / 2 * 4);  // whole faces, or it doesn't count as a cross
   else if (layout == kSphereLayout)
     image.setSize(n, n);
   else

@@ -60,6 +60,17 @@ TEST_F(Environment, AllTexturesShowTheSourceWhateverItsLayout) {
   }
 }
 
+TEST_F(Environment, CrossesHaveWholeFacesAtEveryResolution) {
+  prepare(8, 4, kLatLongLayout);
+  for (int n = 1; n < 9; ++n) {
+    creator.setReflectParameters(true, kCrossLayout, (n + 0.5f) / 512);
+    creator.compute();
+    saved(&EnvironmentCreator::saveReflectTexture);
+    EXPECT_EQ(image.xSize() % 3, 0) << n;
+    EXPECT_EQ(image.xSize() / 3 * 4, image.ySize()) << n;
+  }
+}
+
 TEST_F(Environment, LessGlossBlursMore) {
   double difference = 0;
   for (const float glossiness : {1.0f, 0.0f}) {

@@ -6,6 +6,7 @@
 
 #include "krNQ/Owned.h"
 #include "modeldefn/fillet/rails/EdgeRails.h"
+#include "modeldefn/fillet/rails/EndPace.h"
 #include "modeldefn/fillet/rails/FreeRail.h"
 #include "modeldefn/fillet/rails/FreeRailSync.h"
 #include "modeldefn/fillet/records/Header.h"
@@ -45,6 +46,14 @@ void exchangeCoordinates(nq_curve* uv) {
     for (nq_cnd* node = spline->first; node; node = node->next)
       std::swap(node->crd[0], node->crd[1]);
   renewBox(uv);
+}
+
+// How far a point moves in space for a step in (u, v), on average in the quicker direction.
+double paceOf(const nq_surface* srf) {
+  const SurfaceDomain domain = surfaceDomainOf(srf);
+  double lengths[2];
+  zs_msf_get_srf_len(srf, &lengths[0], &lengths[1]);
+  return std::max(lengths[0] / domain.u.length(), lengths[1] / domain.v.length());
 }
 
 // A fillet along one rail has mitres where pieces of the rail meet at corners, so there is a piece
@@ -162,7 +171,8 @@ bool addRailPieces(zs_msf_header* header, int side, const SideInput& in) {
   for (int i = 0; i < in.nRails && !zs_msf_check_abort(); ++i) {
     zs_msf_multiSrf_srf* entry = entryFor(header, side, in, in.railSrfIdx[i]);
     if (!entry) return false;
-    OwnedCurve uv(nq_crv_copy(in.rails[i]));
+    OwnedCurve uv = leavingItsEnds(in.rails[i], header->dist_tol / paceOf(surfaceOf(entry)));
+    if (!uv) return false;
     if (entry->transposed_from) exchangeCoordinates(uv);
     for (OwnedCurve& piece : piecesOf(header, std::move(uv)))
       zs_msf_add_freeRail_piece(header, side, header->freeRail->crv_opt(side), entry,

@@ -6,6 +6,7 @@
 
 #include <vector>
 
+#include "modeldefn/fillet/rails/EndPace.h"
 #include "modeldefn/fillet/records/Header.h"
 #include "modeldefn/fillet/records/Laws.h"
 #include "modeldefn/fillet/records/Settings.h"
@@ -147,7 +148,8 @@ nq_srfl* zs_tube_from_crv(const nq_curve* crv, double radius, const nq_spline* r
   TubeInput in{radius, radius_law, 0, 0, {carrier_opt0, carrier_opt1}};
   double angle_tol;
   zs_msf_verify_tolerances(dist_tol, 0, &in.dist_tol, &angle_tol);
-  const OwnedSpline spine = spineOf(crv, in.dist_tol);
+  const OwnedCurve curve = leavingItsEnds(crv, in.dist_tol);
+  const OwnedSpline spine = curve ? spineOf(curve, in.dist_tol) : OwnedSpline();
   const double length = nq_len_bs(spine, in.dist_tol, nullptr);
   if (!spine || !(length > NQ_tol_dist) || !std::isfinite(length)) return nullptr;
   nq_bs_re_par(spine, 0);
@@ -160,7 +162,7 @@ nq_srfl* zs_tube_from_crv(const nq_curve* crv, double radius, const nq_spline* r
   const double fine = std::min(in.dist_tol, kCoarsest * thinnest);
   const double coarse = std::max(fine, (kCoarse - errorOf(circle)) * thinnest);
   in.mitre_tol = kStraight * coarse;
-  const Plan plan{divided ? pieceEnds(crv) : std::vector<double>(),
+  const Plan plan{divided ? pieceEnds(curve) : std::vector<double>(),
                   std::clamp(fit_u_degree, 2, kHighestDegree),
                   std::min(split_count, kMostFirstSpans), closed ? fine : coarse, coarse};
 

@@ -163,6 +163,31 @@ TEST(Tube, HasMitresBesideBends) {
     }
 }
 
+// As the outlines of fonts do, whose control points may lie in the ends of a piece.
+TEST(Tube, FollowsACurveThatStandsStillWhereAPieceEnds) {
+  const LeakWatch watch;
+  Curve curve(
+      nq_crv_bs(shapes::bezier(3, {{0, 0, 0}, {0, 0, 0}, {30, 30, 0}, {60, 30, 0}}).release()));
+  nq_crv_app_bs(curve,
+                shapes::bezier(3, {{60, 30, 0}, {90, 30, 0}, {120, 0, 0}, {120, 0, 0}}).release());
+  nq_crv_app_bs(curve,
+                shapes::bezier(3, {{120, 0, 0}, {120, 0, 0}, {0, 0, 0}, {0, 0, 0}}).release());
+  nq_crv_app_bs(curve, shapes::bezier(3, {{0, 0, 0}, {0, 0, 0}}).release());
+  for (int closed : {0, 1}) {
+    const Surfaces tube(zs_tube_from_crv(curve, 1, nullptr, 3, 0, 0, 0, closed, kTol, 5, 3, 0, 0));
+    ASSERT_TRUE(tube);
+    for (const nq_surface* srf : surfacesOf(tube))
+      for (int i = 0; i <= 1000; ++i) {
+        const Vector P = pointOn(srf, i / 1000.0, i % 23 / 22.0).P;
+        double t = 0;
+        rma_clspt_crv(curve, Triple(P), 0, &t);
+        const Vector foot = curvePoint(curve, t);
+        if (foot.x < 5 || foot.x > 115) continue;  // the mitres
+        ASSERT_NEAR(distance(P, foot), 1, 0.0125) << i;
+      }
+  }
+}
+
 TEST(Tube, CrossesItselfWhereItIsTooThickForItsCurve) {
   const LeakWatch watch;
   const Curve shortSide = path({{0, 0, 0}, {10, 0, 0}, {10, 3, 0}, {0, 3, 0}}), ring = circle(10);

@@ -46,14 +46,17 @@ bool haveKink(const zs_msf_header* header, const nq_spline* A, const nq_spline* 
 // in a mitre. A wall that is too short for it meets half way; false for the others, which would be
 // pinched, as would a tube whose sides pass each other, since it lies beside a rail over a crease.
 bool meetHalfWay(const zs_msf_header* header, int start, nq_spline* A, nq_spline* B, double slack) {
-  constexpr double kLongestMitre = 2;  // of walls that turn by up to 150 degrees
-  constexpr double kWidestGap = 0.2;   // in radii; beyond, tubes are pinched by over 5 %
-  const double ends[] = {domainOf(A).hi, domainOf(B).lo}, middle = (ends[0] + ends[1]) / 2;
-  double P[2][3 * kMostSectionPoints], D[2][3 * kMostSectionPoints];
+  constexpr double kLongestMitre = 12;  // of walls that part beside corners down to 5 degrees
+  constexpr double kWidestGap = 0.2;    // in radii; beyond, tubes are pinched by over 5 %
+  const double ends[] = {domainOf(A).hi, domainOf(B).lo};
+  double P[2][3 * kMostSectionPoints], D[2][3 * kMostSectionPoints], pace[2];
   for (int i : {0, 1}) {
     nq_eval1_1(ends[i], i ? B : A, P[i], D[i]);
-    nq_V_ApbB(P[i], middle - ends[i], D[i], P[i], A->dim);
+    pace[i] = std::max(nq_v_len(D[i], A->dim), NQ_tol_mach10);
   }
+  // Half way in space: one may be passed thousands of times as fast as the other.
+  const double middle = ends[0] + pace[1] / (pace[0] + pace[1]) * (ends[1] - ends[0]);
+  for (int i : {0, 1}) nq_V_ApbB(P[i], middle - ends[i], D[i], P[i], A->dim);
   nq_bs_xtd_right(A, middle);
   nq_bs_xtd_left(B, middle);
   double joint[3 * kMostSectionPoints];

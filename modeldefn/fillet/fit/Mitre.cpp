@@ -28,13 +28,8 @@ Vector intoPlane(const Vector& P, const Vector& origin, const Vector& N) {
 // A piece that can be followed beyond its joint.
 class Leg {
  public:
-  Leg(nq_spline* piece, int end) : m_piece(piece), m_end(end), m_longer(nq_bs_copy(piece)) {
-    constexpr double kBeyond = 4;  // lengths
-    const Interval own = range();
-    (end ? nq_bs_xtd_right : nq_bs_xtd_left)(m_longer,
-                                             Interval{own.at(!end), own.at(end)}.at(1 + kBeyond));
-    m_changes.resize(piece->dim / 3);
-  }
+  Leg(nq_spline* piece, int end)
+      : m_piece(piece), m_end(end), m_old(nq_bs_copy(piece)), m_changes(piece->dim / 3) {}
 
   double joint() const { return range().at(m_end); }
   double newEnd(int k) const { return joint() + m_changes[k].by; }
@@ -45,16 +40,28 @@ class Leg {
   }
   bool goesOn(double t) const { return m_end ? t > joint() : t < joint(); }
 
-  // The k-th row's point, and its derivative.
+  // The k-th row's point, and its derivative. Beyond the joint it keeps its pace, and its bend
+  // until it has turned by as much as it may. Its polynomials would soon turn back, even on a line.
   std::pair<Vector, Vector> at(double t, int k) const {
-    double P[3 * kMostSectionPoints], D[3 * kMostSectionPoints];
-    nq_eval1_1(t, m_longer, P, D);
-    return {pointOf(P, k), pointOf(D, k)};
+    double P[3 * kMostSectionPoints], D[3 * kMostSectionPoints], D2[3 * kMostSectionPoints];
+    nq_eval1_2(goesOn(t) ? joint() : t, m_old, P, D, D2);
+    const Vector start = pointOf(P, k), velocity = pointOf(D, k), T = unit(velocity);
+    if (!goesOn(t)) return {start, velocity};
+    const double speed = velocity.length(), way = (t - joint()) * speed;
+    Vector N = across(pointOf(D2, k), T) / (speed * speed);
+    const double bend = N.length(), most = m_changes[k].mostTurn;
+    if (!makeUnit(N)) return {start + way * T, velocity};
+    const double turn = std::clamp(bend * way, -most, most);
+    const Vector ahead = std::cos(turn) * T + std::sin(turn) * N;
+    return {start + (std::sin(turn) * T + (1 - std::cos(turn)) * N) / bend +
+                (way - turn / bend) * ahead,
+            speed * ahead};
   }
+  void limitTurn(int k, double radians) { m_changes[k].mostTurn = radians; }
 
   // Whether that much of it is left.
   bool canEndAt(double t) const {
-    constexpr double kLeast = 0.2;
+    constexpr double kLeast = 0.01;
     const double far = range().at(!m_end);
     return (t - far) / (joint() - far) > kLeast;
   }
@@ -67,7 +74,8 @@ class Leg {
       if (std::abs(knot - joint()) >= kGentle * std::abs(by) &&
           std::abs(knot - joint()) < std::abs(start - joint()))
         start = knot;
-    m_changes[k] = {by, start};
+    m_changes[k].by = by;
+    m_changes[k].start = start;
   }
 
   // Within tol, for which the piece may get more knots.
@@ -91,6 +99,7 @@ class Leg {
   // Of a row's parameter at the joint, and where the change begins.
   struct Change {
     double by = 0, start = 0;
+    double mostTurn = 0;  // beyond the joint
   };
 
   Interval range() const { return domainOf(m_piece); }
@@ -170,7 +179,7 @@ class Leg {
 
   nq_spline* m_piece;
   int m_end;  // where the joint is
-  krNQ::OwnedSpline m_longer;
+  krNQ::OwnedSpline m_old;
   std::vector<Change> m_changes;  // of the rows
 };
 
@@ -221,12 +230,16 @@ bool meetInMitre(nq_spline* A, nq_spline* B, int first, const MitreLimits& limit
     const auto [P, D] = legs[0].at(legs[0].joint(), k);
     const auto [Q, E] = legs[1].at(legs[1].joint(), k);
     if (distance(P, Q) <= kApart * limits.tol || sineBetween(unit(D), unit(E)) < kCrease) continue;
+    // The sharper the corner, the straighter they go on, or they might never cross.
+    const double half = radiansBetween(unit(D), -unit(E)) / 2;
+    for (Leg& leg : legs) leg.limitTurn(k, half * std::sin(half));
     const auto crossing = crossingOf(legs[0], legs[1], k);
     const Vector ends[] = {P, Q};
     bool fits = crossing && crossing->gap < limits.widest;
     for (int i = 0; i < 2 && fits; ++i)
-      fits = distance(ends[i], crossing->P) < limits.longest * distance(P, Q) &&
-             (legs[i].goesOn(crossing->t[i]) || legs[i].canEndAt(crossing->t[i]));
+      fits = legs[i].goesOn(crossing->t[i])
+                 ? distance(ends[i], crossing->P) < limits.longest * distance(P, Q)
+                 : legs[i].canEndAt(crossing->t[i]);
     met &= fits;
     if (!fits) continue;
     for (int i : {0, 1}) legs[i].endAt(k, crossing->t[i]);

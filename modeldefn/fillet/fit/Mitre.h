@@ -10,7 +10,7 @@ constexpr double kCrease = 1 * kDegree;  // of sides and rails; from here on it 
 
 struct MitreLimits {
   double tol = 0;             // to which the sections' points stay on their ways
-  double longest = HUGE_VAL;  // how many times as far as they are apart they may be led
+  double longest = HUGE_VAL;  // how many times as far as they are apart they may go on
   double widest = HUGE_VAL;   // the gap in which two ways may pass each other
 };
 

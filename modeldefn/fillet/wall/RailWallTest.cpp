@@ -1,4 +1,5 @@
 #include "modeldefn/fillet/TestRails.h"
+#include "modeldefn/fillet/tube/TestTubes.h"
 #include "modeldefn/fillet/wall/RailWall.h"
 
 namespace msf::test {
@@ -7,10 +8,8 @@ namespace {
 struct Wall : RailedCorner {
   OneRailInput in{.side = {}, .dist_tol = kTol, .angle_tol = kAngleTol, .radius = 5, .fit = {}};
 
-  Wall(Surface base, nq_curve* rail) {
-    add(0, base.release());
-    addRail(0, 0, rail);
-  }
+  explicit Wall(Surface base) { add(0, base.release()); }
+  Wall(Surface base, nq_curve* rail) : Wall(std::move(base)) { addRail(0, 0, rail); }
   int build(const WallShape& shape) {
     in.side = side(0);
     return run([&](auto& input, auto** address) { return railWall(input, shape, address); }, in);
@@ -54,11 +53,19 @@ TEST(RailWall, KeepsItsDraftAndHeightOnAHill) {
   EXPECT_NEAR(distance(wall.at(1, 0), wall.at(1, 1)), 6, kTol);
 }
 
+using Corners = std::vector<Vector>;
+
+Wall wallRound(const Corners& corners) {
+  Wall wall(plane());
+  for (size_t i = 0; i < corners.size(); ++i) {
+    const Vector &A = corners[i], &B = corners[(i + 1) % corners.size()];
+    wall.addRail(0, 0, uvLine(A.x, A.y, B.x, B.y));
+  }
+  return wall;
+}
+
 TEST(RailWall, WallsRoundAnOutlineKeepTheirDraftAndMeetInMitres) {
-  const double outline[][2] = {{0, 0}, {40, 0}, {40, 15}, {20, 15}, {20, 30}, {0, 30}, {0, 0}};
-  Wall wall(plane(), uvLine(0, 0, 40, 0));
-  for (int i = 1; i < 6; ++i)
-    wall.addRail(0, 0, uvLine(outline[i][0], outline[i][1], outline[i + 1][0], outline[i + 1][1]));
+  Wall wall = wallRound({{0, 0, 0}, {40, 0, 0}, {40, 15, 0}, {20, 15, 0}, {20, 30, 0}, {0, 30, 0}});
   for (int split : {kSplitIntoPieces, kSplitAutomatic})
     for (double angle : {-90, -30, 0, 30, 90}) {
       SCOPED_TRACE(testing::Message() << angle << " degrees, split " << split);
@@ -75,6 +82,42 @@ TEST(RailWall, WallsRoundAnOutlineKeepTheirDraftAndMeetInMitres) {
         EXPECT_LT(sineBetween(unit(top.Su), unit(foot.Su)), kAngleTol) << f;
       }
     }
+}
+
+TEST(RailWall, StaysPlaneBesideSharpCorners) {
+  const struct {
+    Corners outline;
+    double angle;
+  } cases[] = {
+      {{{0, 0, 0},
+        {12, 0, 0},
+        {12, 45, 0},
+        {26, 0, 0},
+        {40, 45, 0},
+        {40, 0, 0},
+        {52, 0, 0},
+        {52, 70, 0},
+        {37, 70, 0},
+        {26, 26, 0},
+        {15, 70, 0},
+        {0, 70, 0}},
+       10},
+      {{{0, -9, 0}, {42, -9, 0}, {37, -13, 0}, {67, 0, 0}, {37, 13, 0}, {42, 9, 0}, {0, 9, 0}},
+       -10}};
+  for (const auto& [outline, angle] : cases) {
+    Wall wall = wallRound(outline);
+    wall.in.fit = {kSplitIntoPieces, 3};
+    ASSERT_EQ(wall.build({.draft_angle = angle}), 1);
+    const std::vector<const nq_surface*> walls = surfacesOf(wall.header->filSrf);
+    ASSERT_EQ(walls.size(), outline.size());
+    for (size_t i = 0; i < outline.size(); ++i) {
+      const Vector along = unit(outline[(i + 1) % outline.size()] - outline[i]);
+      for (int j = 0; j <= 20; ++j) {
+        const Vector top = pointOn(walls[i], j / 20.0, 1).P - outline[i];
+        EXPECT_NEAR(top * cross({0, 0, 1}, along), 5 * std::sin(angle * kDegree), kTol) << i;
+      }
+    }
+  }
 }
 
 // Two cones, and a rail whose second piece is passed a hundred times as fast as the first.
@@ -99,6 +142,20 @@ TEST(RailWall, CurvedWallsMeetWhereTheirEdgesCross) {
         EXPECT_NEAR(P.z, kLean, kTol);
       }
     }
+}
+
+// The arc's parameter is an angle, the line's its length.
+TEST(RailWall, LargeWallsMeetAtTheirCorner) {
+  const Vector corner(0, 5e4, 0);
+  Wall wall(
+      plane({}, Vector::xAxis, Vector::yAxis, 1e5),
+      nq_crv_carc_ang(Triple(), Triple({0, 0, 1}), 5e4, Triple({1, 0, 0}), 0, 90 * kDegree, 2));
+  wall.addRail(0, 0, uvLine(0, 5e4, 0, 0));
+  wall.in.dist_tol = 1;
+  wall.in.radius = 5e3;
+  wall.in.fit = {kSplitIntoPieces, 3};
+  ASSERT_EQ(wall.build({.draft_angle = 10}), 1);
+  EXPECT_TRUE(near(pointOn(surfacesOf(wall.header->filSrf)[1], 0, 0).P, corner, 2));
 }
 
 TEST(RailWall, OneSurfaceOverCornersKeepsToItsSpans) {

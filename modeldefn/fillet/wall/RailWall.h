@@ -10,7 +10,8 @@
 //
 // A wall whose edges are to be rounded wants a surface for each line and arc of its rail: split
 // mode kSplitIntoPieces with split side 3 and join mode -1. Within one surface their jumps of
-// curvature keep a fillet from a tight tolerance.
+// curvature keep a fillet from a tight tolerance. Join mode -1 is for outlines without corners, at
+// which it leaves the walls apart.
 //
 // 1 built, 0 nothing had changed. -1 bad surfaces or rail (the header is freed), -3 no pull
 // direction, -4 no sections, -5 no surface, -10 aborted. Whether a wall meets its tolerance is told

@@ -41,6 +41,28 @@ inline RailedCorner railedCurvedCorner(double scale = 1, const Vector& shift = {
   return c;
 }
 
+// Closed outlines about the origin of a plane, which start at the x axis: in a kink of half a
+// degree, in a corner, and in one where they stand still, as those of fonts do.
+enum class Outline { kOval, kDrop, kStandingDrop };
+inline void addOutline(RailedCorner& c, Outline outline) {
+  const double drop[][2] = {{40, 0}, {-40, 50}, {-40, -50}, {40, 0}};
+  const double upper[][2] = {{40, 0}, {40, 0}, {-30, 40}, {-30, 0}};
+  const double lower[][2] = {{-30, 0}, {-30, -40}, {40, 0}, {40, 0}};
+  const auto add = [&](const double(&points)[4][2]) {
+    std::vector<std::vector<double>> rows;
+    for (const double* P : points) rows.push_back({P[0], P[1]});
+    c.addRail(0, 0, nq_crv_bs(shapes::bezier(2, rows).release()));
+  };
+  if (outline == Outline::kDrop) add(drop);
+  if (outline == Outline::kStandingDrop) add(upper), add(lower);
+  if (outline != Outline::kOval) return;
+  const double half = 89.75 * kDegree, r = 30;
+  for (int side : {1, -1})
+    c.addRail(0, 0,
+              nq_crv_carc_ang(Triple({0, -side * r * std::cos(half), 0}), Triple({0, 0, 1}), r,
+                              Triple({side * r * std::sin(half), 0, 0}), 0, 2 * half, 2));
+}
+
 // The largest gap and angle between the edges of any surfaces and the header's sides.
 inline FilletMeasure measureAgainst(zs_msf_header* header, nq_srfl* surfaces) {
   const ScopedValue own(header->filSrf, surfaces);

@@ -7,6 +7,7 @@
 #include "modeldefn/fillet/fit/SectionSpline.h"
 #include "modeldefn/fillet/rails/ClosedRail.h"
 #include "modeldefn/fillet/records/Header.h"
+#include "modeldefn/fillet/records/Laws.h"
 #include "modeldefn/fillet/records/RailEval.h"
 #include "modeldefn/fillet/records/SectionKinds.h"
 #include "modeldefn/fillet/records/SideSurface.h"
@@ -82,7 +83,7 @@ class SurfaceFit {
     readSections();
     const Division division = divide();
     if (zs_msf_check_abort()) return false;
-    const FitResult fit = fitWhole(division);
+    FitResult fit = fitWhole(division);
     // A wall is measured along its rail only, and no smooth tube is near one with a corner, even
     // if it fits at the sections before and behind that.
     const int corner = railHasCorner() ? m_header->fillet_kind : kPlain;
@@ -91,7 +92,7 @@ class SurfaceFit {
         (fitJoinedPieces(corner == kTube ? 0 : worst) || corner == kTube))
       return false;
     if (fit.spline) {
-      if (isSmoothRing()) closeRing(fit.spline);
+      if (isClosed() && !closeRing(fit.spline)) return fit.at_u_max;
       zs_msf_fit_update_devs(m_header, m_sections, fit);
       if (nq_surface* srf = zs_msf_fit_bs_to_srf(m_header, fit.spline))
         m_header->filSrf = nq_bld_srfl(srf);
@@ -411,7 +412,9 @@ class SurfaceFit {
       pieces.push_back(std::move(fit.spline));
       tangent = std::move(fit.tangents[1]);
     }
-    if (isClosed() && !closeRing(pieces.back(), pieces.front())) return at_u_max;
+    if (isClosed() &&
+        !(pieces.size() > 1 ? join(pieces.back(), pieces.front()) : closeRing(pieces.front())))
+      return at_u_max;
     reportCorner(pieces.front());
     while (m_makesOneSurface && pieces.size() > 1 &&
            nq_bs_tmerge(pieces[0], pieces[1].address()) == 0)
@@ -438,36 +441,49 @@ class SurfaceFit {
     return unit(joint[0].dP) * unit(joint[1].dP) < std::cos(kDegree);
   }
 
+  // Those that the fillet covers.
   std::vector<double> jointsOfRail(bool cornersOnly) const {
     std::vector<double> joints;
     const zs_msf_freeRail* rail = singleRail();
     if (!rail) return joints;
+    const Interval covered{m_header->xsections->first->u, m_header->xsections->last()->u};
     for (const zs_msf_freeRail_piece* piece : rail->pieces(0)) {
+      const double u = domainOf(piece->uv_crv).hi;
       const auto joint = jointBehind(rail, piece);
-      if (piece->next != rail->first(0) && joint && (!cornersOnly || isCorner(*joint)))
-        joints.push_back(domainOf(piece->uv_crv).hi);
+      if (u > covered.lo + NQ_tol_knot && u < covered.hi - NQ_tol_knot && joint &&
+          (!cornersOnly || isCorner(*joint)))
+        joints.push_back(u);
     }
     return joints;
   }
   std::vector<double> cornersOfRail() const { return jointsOfRail(true); }
   bool railHasCorner() const { return !cornersOfRail().empty(); }
 
-  bool isSmoothRing() const {
-    return zs_msf_q_closed(m_header) == 3 &&
-           zs_msf_fit_xse_dist(m_sections.vectors.front(), m_sections.vectors.back(),
-                               m_sections.nd) <= closedGap(m_header);
+  // Where the rail of a fillet along one rail comes back to its start. Nothing does that covers
+  // only a part of its rail.
+  std::optional<std::array<RailPoint, 2>> jointOfRing() const {
+    const zs_msf_freeRail* rail = singleRail();
+    const zs_msf_xsection *first = m_header->xsections->first, *last = m_header->xsections->last();
+    if (!rail || std::abs(first->r - last->r) > m_header->dist_tol ||
+        last->u - first->u < (1 - NQ_tol_knot) * railDomain(m_header).length())
+      return std::nullopt;
+    const auto joint = jointBehind(rail, rail->first(0)->prev);
+    const bool meets =
+        joint && distance((*joint)[0].P, (*joint)[1].P) <= kClosedGap * m_header->dist_tol;
+    return meets ? joint : std::nullopt;
   }
 
-  // A fillet along one rail may also close at a corner. Nothing does that covers only a part of its
-  // rail.
+  // At a corner of its rail a fillet closes in a mitre. A lesser kink parts the sections by as much
+  // as they turn in it.
   bool isClosed() const {
-    if (zs_msf_q_closed(m_header) == 3) return isSmoothRing();
-    const zs_msf_xsection_ring* sections = m_header->xsections;
-    const zs_msf_freeRail* rail = singleRail();
-    const auto joint = rail ? jointBehind(rail, rail->first(0)->prev) : std::nullopt;
-    return joint && isCorner(*joint) &&
-           distance((*joint)[0].P, (*joint)[1].P) <= kClosedGap * m_header->dist_tol &&
-           std::abs(sections->first->r - sections->last()->r) <= m_header->dist_tol;
+    const double* ends[] = {m_sections.vectors.front(), m_sections.vectors.back()};
+    const double gap = zs_msf_fit_xse_dist(ends[0], ends[1], m_sections.nd);
+    const auto joint = jointOfRing();
+    if (!joint) return zs_msf_q_closed(m_header) == 3 && gap <= closedGap(m_header);
+    double reach = 0;
+    for (int k = 0; k < m_sections.nd / 3; ++k)
+      reach = std::max(reach, distance(pointOf(ends[0], k), (*joint)[1].P));
+    return isCorner(*joint) || gap <= closedGap(m_header) + kGreatestKink * reach;
   }
 
   // Where a rolling fillet turns a corner, one contact suddenly falls behind the other, and the
@@ -519,21 +535,32 @@ class SurfaceFit {
     std::ranges::fill(m_header->max_dev, -1);
   }
 
-  // Where a side has a slight crease at its seam, the ball touches it a little apart before and
-  // behind that. Half way between, the contact is still on the side.
-  static void closeRing(nq_spline* ring) {
+  // False when a tube is too short for its mitre, as join() is.
+  bool closeRing(krNQ::OwnedSpline& ring) const {
+    const auto joint = jointOfRing();
+    if (joint && isCorner(*joint)) {
+      if (m_options.join_mode == -1) return true;
+      krNQ::OwnedSpline half(nq_bs_div(domainOf(ring).middle(), ring));
+      nq_bs_unlink(half);
+      const bool met = join(ring, half) && nq_bs_tmerge(half, ring.address()) == 0;
+      ring = std::move(half);
+      return met;
+    }
+    // Where a side has a slight crease at its seam, the ball touches it a little apart before and
+    // behind that. Half way between, the contact is still on the side.
     nq_cnd *first = ring->first, *last = nq_cnd_bs_right(ring);
     nq_V_mid(first->crd, last->crd, first->crd, ring->dim);
     nq_V_copy(first->crd, last->crd, ring->dim);
     nq_boxdel(ring);
+    return true;
   }
 
-  // False when a tube is too short for its mitre.
-  bool closeRing(nq_spline* last, nq_spline* first) const {
-    const double start = domainOf(first).lo;
+  // The end of a ring with its start.
+  bool join(nq_spline* last, nq_spline* first) const {
+    const Interval own = domainOf(first);
     nq_bs_re_par(first, domainOf(last).hi);
     const bool met = joinPieces(m_options.join_mode, m_header, 0, last, first, m_slack);
-    nq_bs_re_par(first, start);
+    nq_bs_chv_ln(first, own.lo, own.hi);
     return met;
   }
 

@@ -90,6 +90,22 @@ TEST(PanelGap, OnAPlaneWithCloseOutsAndFloor) {
   EXPECT_NEAR(nq_len_crv(lines->first->crv, 0), 2, kTol);
 }
 
+TEST(PanelGap, KeepsToItsPartOfAClosedOutline) {
+  Panel panel(plane(), uvLine(0, 0, 40, 0));
+  panel.addRail(0, 0, uvLine(40, 0, 40, 30));
+  panel.addRail(0, 0, uvLine(40, 30, 0, 30));
+  panel.addRail(0, 0, uvLine(0, 30, 0, 0));
+  panel.first.in.panel = panel.side(0);
+  ASSERT_EQ(panel.placeTube(), 1);
+  const double half[] = {0, 0.5};
+  panel.first.in.gap.primary = panel.header.get();
+  panel.first.in.clip = 1;
+  panel.first.in.clip_range = half;
+  ASSERT_EQ(panel.first.build(), 1);
+  EXPECT_TRUE(near(pointOn(panel.first.header->filSrf, 0, 0).P, {}, kTol));
+  EXPECT_TRUE(near(pointOn(panel.first.header->filSrf, 1, 0).P, {40, 30, 0}, kTol));
+}
+
 TEST(PanelGap, KeepsItsWidthOnCurvedPanels) {
   const struct {
     const char* name;

@@ -6,6 +6,7 @@
 #include "modeldefn/fillet/profile/FourSidedRegion.h"
 #include "modeldefn/fillet/profile/ProfileFillet.h"
 #include "modeldefn/fillet/profile/ProfileSection.h"
+#include "modeldefn/fillet/rails/ClosedRail.h"
 
 namespace msf::test {
 namespace {
@@ -96,6 +97,7 @@ TEST(ProfileFillet, OneClosedRailCarriesASplineRound) {
   c.addProfile({{0, 14, 5}, {0, 13, 1}, {0, 12, 0}, {0, 10, 0}});
   nq_bs_add_knot(0.4, 1, c.profiles->first->crv->first, NQ_tol_knot);
   ASSERT_EQ(c.build(), 1);
+  EXPECT_EQ(zs_msf_q_closed(c.header.get()), 3);
   EXPECT_TRUE(near(c.at(0, 0), {0, 10, 0}, kTol));
   EXPECT_TRUE(near(c.at(1, 1), {0, 14, 5}, kTol));
   c.expectThrough(c.profiles->first->crv);
@@ -131,6 +133,25 @@ TEST(ProfileFillet, AFrameHasMitres) {
         const Vector Q = pointOn(c.header->filSrf, f, across).P;
         EXPECT_NEAR(std::min(10 - std::abs(Q.x - 10), 12.5 - std::abs(Q.y - 12.5)), P.x, kTol) << f;
       }
+    }
+  }
+}
+
+TEST(ProfileFillet, ClosesWhereverTheOutlineBegins) {
+  const LeakWatch leaks;
+  for (Outline outline : {Outline::kOval, Outline::kDrop, Outline::kStandingDrop}) {
+    Profiled c;
+    c.in.sideCount = 1;
+    c.add(0, plane().release());
+    addOutline(c, outline);
+    const Vector P = c.onRail(0, 0, 0), T = unit(c.onRail(0, 0, 1e-3) - P);
+    const Vector up(0, 0, 1), inwards = cross(up, T);
+    c.addProfile({P, P + up, P + 2 * up + inwards, P + 2 * up + 2 * inwards});
+    ASSERT_EQ(c.build(), 1) << int(outline);
+    for (double across : {0.0, 0.5, 1.0}) {
+      const Vector start = pointOn(c.header->filSrf, 0, across).P;
+      EXPECT_TRUE(near(start, pointOn(c.header->filSrf, 1, across).P)) << int(outline);
+      EXPECT_NEAR(start.y, 0, 0.01) << int(outline);
     }
   }
 }

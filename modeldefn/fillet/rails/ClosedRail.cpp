@@ -2,6 +2,7 @@
 
 #include "modeldefn/fillet/records/Laws.h"
 #include "modeldefn/fillet/records/RailEval.h"
+#include "modeldefn/fillet/records/SectionKinds.h"
 
 using namespace msf;
 
@@ -41,7 +42,7 @@ int zs_msf_q_closed(const zs_msf_header* header) {
     const Interval range{header->freeRail->u0, header->freeRail->u1};
     if (!closes(header, 0, range)) return 0;
     if (header->fillet_kind == kPlain || header->fillet_kind == kProfile)
-      return closes(header, 1, range) ? 3 : 0;
+      return followsOneRail(header) || closes(header, 1, range) ? 3 : 0;
   }
   return howRadiusCloses(header->radius_law);
 }

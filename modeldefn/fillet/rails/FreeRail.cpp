@@ -238,7 +238,8 @@ int zs_msf_freeRail_close_pt(const zs_msf_header* header, int side, const double
   for (const zs_msf_freeRail_piece* piece : header->freeRail->pieces(side)) {
     double u, distance;
     if (!zs_msf_freeRail_piece_close_pt(header, piece, P, dir, &u, &distance)) continue;
-    if (found && distance >= *dist) continue;
+    // Of two pieces that meet there the first one.
+    if (found && distance >= *dist - NQ_tol_dist) continue;
     *t = u;
     *dist = distance;
     found = true;

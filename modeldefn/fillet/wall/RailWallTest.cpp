@@ -120,6 +120,33 @@ TEST(RailWall, StaysPlaneBesideSharpCorners) {
   }
 }
 
+TEST(RailWall, ClosesWhereverTheOutlineBegins) {
+  for (Outline outline : {Outline::kOval, Outline::kDrop, Outline::kStandingDrop})
+    for (int split : {kSplitIntoPieces, kSplitAutomatic})
+      for (double angle : {-30, 30}) {
+        SCOPED_TRACE(testing::Message() << int(outline) << ", " << angle << ", split " << split);
+        Wall wall(plane());
+        addOutline(wall, outline);
+        wall.in.fit = {split, 3};
+        ASSERT_EQ(wall.build({.draft_angle = angle}), 1);
+        for (double across : {0.0, 0.5, 1.0}) {
+          const Vector start = pointOn(wall.header->filSrf, 0, across).P;
+          EXPECT_TRUE(near(start, pointOn(wall.header->filSrf, 1, across).P));
+          EXPECT_NEAR(start.y, 0, 2 * kTol);
+        }
+        for (double f = 0; f <= 1 && angle > 0; f += 1 / 128.0) {
+          const Vector top = pointOn(wall.header->filSrf, f, 1).P;
+          double nearest = 1e300;
+          for (const nq_curve* rail : wall.rails[0]) {
+            double t;
+            rma_clspt_crv(rail, Triple({top.x, top.y, 0}), 0, &t);
+            nearest = std::min(nearest, distance(curvePoint(rail, t), {top.x, top.y, 0}));
+          }
+          EXPECT_NEAR(nearest, 2.5, 0.02) << f;
+        }
+      }
+}
+
 // Two cones, and a rail whose second piece is passed a hundred times as fast as the first.
 TEST(RailWall, CurvedWallsMeetWhereTheirEdgesCross) {
   constexpr double kR = 20, kLean = 5 * std::numbers::sqrt2 / 2;

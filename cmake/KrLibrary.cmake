@@ -65,7 +65,9 @@ function(kr_library name)  # then the libraries it links
   if(tests AND PROJECT_IS_TOP_LEVEL)
     kr_test_program(${name}Test ${name} ${tests})
     file(APPEND ${PROJECT_BINARY_DIR}/libraries.txt "${name} ${folder}\n")
+    # "Pretty" names would hold the bytes of parameters.
     gtest_discover_tests(${name}Test DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 60
+                         NO_PRETTY_TYPES NO_PRETTY_VALUES
                          PROPERTIES TIMEOUT 300 LABELS ${name})
   endif()
 

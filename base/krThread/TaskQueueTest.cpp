@@ -50,7 +50,8 @@ class TaskQueueTest : public testing::TestWithParam<int> {
   }
   std::unique_ptr<Pool> pool;
 };
-INSTANTIATE_TEST_SUITE_P(Threads, TaskQueueTest, testing::Values(0, 1, 4));
+INSTANTIATE_TEST_SUITE_P(Threads, TaskQueueTest, testing::Values(0, 1, 4),
+                         testing::PrintToStringParamName());
 
 TEST_P(TaskQueueTest, RunsSubTasksInTheirPlace) {
   Journal journal;

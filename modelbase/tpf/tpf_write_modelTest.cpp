@@ -116,7 +116,8 @@ const Way kWays[] = {
     {kPackage, true, "VINDO_PROTECTED_WRITE_USE_COPY"},
 };
 
-INSTANTIATE_TEST_SUITE_P(tpf_write_model, RoundTrip, testing::ValuesIn(kWays));
+INSTANTIATE_TEST_SUITE_P(tpf_write_model, RoundTrip, testing::ValuesIn(kWays),
+                         testing::PrintToStringParamName());
 
 TEST(tpf_write_model, FullDiskLeavesFilesAndModelAsTheyWere) {
   for (const tpf_location strategy : {kInPlace, kSingleDirectory, kPackage}) {

@@ -1,9 +1,12 @@
 #include "modeldefn/curvenet/surfacing/FaceLoops.h"
 
+#include <deque>
 #include <limits>
 #include <queue>
+#include <unordered_map>
+#include <unordered_set>
 
-#include "modeldefn/surfalign/rows/Geometry.h"
+#include "modeldefn/curvenet/surfacing/SplineTools.h"
 
 // Faces are short cycles. Each direction of a curve serves one face, and every face that is found
 // queues its curves the other way round. Of all queued edges the one with the shortest loop goes
@@ -357,27 +360,21 @@ bool LoopSearch::runsRoundASheet(const std::vector<int>& loop) const {
   return false;
 }
 
-// Whether one of the corners of the polygon through the loop's vertices lies in another plane. The
-// joints of a curve in pieces are none of these vertices.
+// Whether one of the corners of the polygon through the loop's vertices lies in another plane.
 bool LoopSearch::isBent(const std::vector<int>& loop) const {
   constexpr double kCorner = 0.5;   // sine; smaller ones tell no plane
   constexpr double kInPlane = 0.6;  // cosine between the planes of a corner and of the loop
-  std::vector<Vec> points;
-  for (size_t i = 0; i < loop.size(); ++i) {
-    const int back = opposite(loop[i]), out = loop[(i + 1) % loop.size()];
-    if (m_leaving[m_edges[out].from].size() > 2 || !inLine(back, out))
-      points.push_back(pointOf(out, 0));
-  }
-  if (points.size() < 4) return false;
+  if (loop.size() < 4) return false;
+  const Vec origin = pointOf(loop[0], 0);
   std::vector<Vec> sides;
   Vec normal;
-  for (size_t i = 0; i < points.size(); ++i) {
-    const Vec from = points[i] - points[0], to = points[(i + 1) % points.size()] - points[0];
+  for (int edge : loop) {
+    const Vec from = pointOf(edge, 0) - origin, to = pointOf(edge, 1) - origin;
     sides.push_back(unit(to - from));
     normal += cross(from, to);
   }
-  for (size_t i = 0; i < sides.size(); ++i) {
-    const Vec plane = cross(sides[i], sides[(i + 1) % sides.size()]);
+  for (size_t i = 0; i < loop.size(); ++i) {
+    const Vec plane = cross(sides[i], sides[(i + 1) % loop.size()]);
     if (plane.length() > kCorner &&
         std::abs(plane * normal) < kInPlane * plane.length() * normal.length())
       return true;
@@ -491,10 +488,113 @@ void LoopSearch::spread() {
   }
 }
 
+// Curves that were drawn in pieces are searched as one each, so that the faces don't depend on
+// where they were cut. Joints are vertices where two curves meet and run straight on.
+class JoinedCurves {
+ public:
+  explicit JoinedCurves(const CNetCrvTopo::Topology& segments);
+
+  std::vector<FaceLoop> findLoops() const;
+
+ private:
+  static bool isJoint(const CNetCrvTopo::Vertex& vertex);
+  static FaceLoop chainThrough(CNetCrvTopo::Curve* curve);
+  static krNQ::NQSharedHandle<nq_spline> join(const FaceLoop& chain);
+  void add(const FaceLoop& chain);
+
+  CNetCrvTopo::Topology m_whole;
+  std::unordered_map<const CNetCrvTopo::Vertex*, CNetCrvTopo::Vertex*> m_vertices;
+  std::unordered_map<const CNetCrvTopo::Curve*, FaceLoop> m_pieces;
+};
+
+JoinedCurves::JoinedCurves(const CNetCrvTopo::Topology& segments) {
+  for (const CNetCrvTopo::Vertex* vertex : segments.getVertices())
+    m_vertices[vertex] = m_whole.createVertex(vertex->position);
+  std::unordered_set<const CNetCrvTopo::Curve*> added;
+  for (CNetCrvTopo::Curve* curve : segments.getCurves()) {
+    if (added.contains(curve)) continue;
+    const FaceLoop chain = chainThrough(curve);
+    for (const LoopEdge& piece : chain) added.insert(piece.curve);
+    add(chain);
+  }
+}
+
+bool JoinedCurves::isJoint(const CNetCrvTopo::Vertex& vertex) {
+  if (vertex.refs.size() != 2) return false;
+  Vec directions[2];
+  for (int i = 0; i < 2; ++i) {
+    const CNetCrvTopo::Curve& curve = *vertex.refs[i]->curve;
+    const bool atEnd = vertex.refs[i] != curve.refs[0];
+    const Vec along =
+        evaluate(curve.spline.get(), domainOf(curve.spline.get()).at(atEnd)).derivative;
+    directions[i] = unit(atEnd ? -along : along);
+  }
+  return directions[0] * directions[1] < -kStraight;
+}
+
+// The pieces that hang together with a curve over joints, in its direction; of a closed curve only
+// that one, since the search needs two ends.
+FaceLoop JoinedCurves::chainThrough(CNetCrvTopo::Curve* curve) {
+  std::deque<LoopEdge> chain{{curve, false}};
+  const auto beyond = [](const CNetCrvTopo::Vertex& joint, const LoopEdge& edge) {
+    return joint.refs[joint.refs[0]->curve == edge.curve]->curve;
+  };
+  while (isJoint(*chain.back().end())) {
+    const CNetCrvTopo::Vertex* joint = chain.back().end();
+    CNetCrvTopo::Curve* next = beyond(*joint, chain.back());
+    if (next == curve) return {{curve, false}};
+    chain.push_back({next, next->refs[0]->vertex != joint});
+  }
+  while (isJoint(*chain.front().start())) {
+    const CNetCrvTopo::Vertex* joint = chain.front().start();
+    CNetCrvTopo::Curve* next = beyond(*joint, chain.front());
+    chain.push_front({next, next->refs[0]->vertex == joint});
+  }
+  if (chain.front().start() == chain.back().end()) return {{curve, false}};
+  return {chain.begin(), chain.end()};
+}
+
+krNQ::NQSharedHandle<nq_spline> JoinedCurves::join(const FaceLoop& chain) {
+  if (chain.size() == 1) return chain[0].curve->spline;
+  std::vector<OwnedSpline> pieces;
+  for (const LoopEdge& piece : chain) {
+    const nq_spline* spline = piece.curve->spline.get();
+    pieces.push_back(copyOnto(spline, {0, lengthOf(spline)}, piece.reversed));
+  }
+  return joinSplines(std::move(pieces)).release();
+}
+
+void JoinedCurves::add(const FaceLoop& chain) {
+  const krNQ::NQSharedHandle<nq_spline> spline = join(chain);
+  if (!spline) {
+    for (const LoopEdge& piece : chain) add({{piece.curve, false}});
+    return;
+  }
+  m_pieces[m_whole.createCurve(spline, m_vertices[chain.front().start()],
+                               m_vertices[chain.back().end()])] = chain;
+}
+
+std::vector<FaceLoop> JoinedCurves::findLoops() const {
+  std::vector<FaceLoop> loops = LoopSearch(m_whole).run();
+  for (FaceLoop& loop : loops) {
+    FaceLoop inPieces;
+    for (const LoopEdge& edge : loop) {
+      FaceLoop pieces = m_pieces.at(edge.curve);
+      if (edge.reversed) {
+        std::ranges::reverse(pieces);
+        for (LoopEdge& piece : pieces) piece.reversed = !piece.reversed;
+      }
+      inPieces.insert(inPieces.end(), pieces.begin(), pieces.end());
+    }
+    loop = std::move(inPieces);
+  }
+  return loops;
+}
+
 }  // namespace
 
 std::vector<FaceLoop> findFaceLoops(const CNetCrvTopo::Topology& segments) {
-  return LoopSearch(segments).run();
+  return JoinedCurves(segments).findLoops();
 }
 
 }  // namespace krModeling::surfacing

@@ -95,6 +95,9 @@ void evenOut(nq_curve* crv, nq_spline* span, const nq_ob* srf, double tol, int h
 
 // ---- Searching
 
+// Of distances. Where pieces meet, or a rail closes, the first place is the nearest one.
+constexpr double kRounding = 1e-10;
+
 // How many knot lines of the surface pass between two places.
 int knotLinesBetween(const nq_surface* srf, const double* a, const double* b) {
   int lines = 0;
@@ -208,7 +211,7 @@ int zs_msf_freeRail_piece_close_pt(const zs_msf_header* header, const zs_msf_fre
   const auto consider = [&](double u) {
     const auto at = piecePointAt(piece, u);
     if (!at || (dir && !(std::abs((at->P - target) * normal) < NQ_tol_dist))) return;
-    if (!(msf::distance(at->P, target) < bestDistance)) return;
+    if (!(msf::distance(at->P, target) < bestDistance - kRounding)) return;
     best = u;
     bestDistance = msf::distance(at->P, target);
   };
@@ -238,8 +241,7 @@ int zs_msf_freeRail_close_pt(const zs_msf_header* header, int side, const double
   for (const zs_msf_freeRail_piece* piece : header->freeRail->pieces(side)) {
     double u, distance;
     if (!zs_msf_freeRail_piece_close_pt(header, piece, P, dir, &u, &distance)) continue;
-    // Of two pieces that meet there the first one.
-    if (found && distance >= *dist - NQ_tol_dist) continue;
+    if (found && distance >= *dist - kRounding) continue;
     *t = u;
     *dist = distance;
     found = true;

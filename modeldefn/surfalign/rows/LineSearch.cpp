@@ -1,17 +1,16 @@
 #include "modeldefn/surfalign/rows/LineSearch.h"
 
 #include "modeldefn/surfalign/rows/ControlPointRows.h"
-#include "modeldefn/surfalign/rows/Geometry.h"
+#include "modeldefn/surfalign/rows/RootSearch.h"
 #include "nq/nq_intersect.h"
 
-// The search along a curve takes the best of a few samples, then steps to the closest points of the
-// curve's tangent and the line (Gauss-Newton).
+// The search along a curve takes the best of a few samples. Between its neighbours it steps to the
+// closest points of the curve's tangent and the line (Gauss-Newton), which alone could lead away
+// from a round curve that the line misses.
 
 using namespace surfalign;
 
 namespace {
-
-constexpr int kSamples = 20, kNewtonSteps = 10;
 
 Vec footOnLine(const Vec& point, const double* P, const double* D) {
   return point - across(point - Vec(P), unit(Vec(D)));
@@ -74,30 +73,43 @@ int zs_srf_edge_closest_to_line(const double* P, const double* D, const nq_surfa
 
 int zs_pcrv_closest_to_line(const double* P, const double* D, const nq_surface* srf,
                             const nq_ob* pcrv, double t0, double t1, double uv[2]) {
+  constexpr int kSamples = 20;
+  constexpr double kPrecision = 1e-12;  // of the interval
   if (!P || !D || !srf || !pcrv) return 1;
   const Interval range{t0, t1};
-  double s = 0, nearest = HUGE_VAL;
+  int best = 0;
+  double nearest = HUGE_VAL;
   for (int i = 0; i <= kSamples; ++i) {
     const double distance =
         zs_pcrv_pt_dist_to_line(srf, pcrv, range.at(i, kSamples), P, D, nullptr);
     if (distance < nearest) {
       nearest = distance;
-      s = double(i) / kSamples;
+      best = i;
     }
   }
 
+  // Half the derivative of the squared distance, and what the tangent says of its own.
   const Vec direction = unit(Vec(D));
-  for (int step = 0;; ++step) {
+  const auto slopeAt = [&](double s) {
     const CurvePoint at = evaluate(pcrv, range.at(s));
-    uv[0] = at.point.x;
-    uv[1] = at.point.y;
-    if (step == kNewtonSteps) return 0;
-    const SurfacePoint S = evaluate(srf, uv[0], uv[1], 1);
+    const SurfacePoint S = evaluate(srf, at.point.x, at.point.y, 1);
     const Vec tangent = range.length() * (at.derivative.x * S.u + at.derivative.y * S.v);
     const Vec sideways = across(tangent, direction);
-    if (!(sideways.length2() >= NQ_tol_mach10)) return 1;
-    s = std::clamp(s + (Vec(P) - S.point) * sideways / sideways.length2(), 0.0, 1.0);
-  }
+    return std::pair((S.point - Vec(P)) * sideways, sideways.length2());
+  };
+  const auto isParallel = [&](double s) { return !(slopeAt(s).second >= NQ_tol_mach10); };
+  const Interval between{std::max(best - 1, 0) / double(kSamples),
+                         std::min(best + 1, kSamples) / double(kSamples)};
+  double s = double(best) / kSamples;
+  // A round curve may touch the line's direction in the nearest point.
+  if (isParallel(s) && isParallel(between.t0) && isParallel(between.t1)) return 1;
+  const auto [slope, speed2] = slopeAt(s);
+  const bool isEnd = (best == 0 && slope >= 0) || (best == kSamples && slope <= 0);
+  if (!isEnd) s = findRoot(slopeAt, between, s, kPrecision * speed2);
+  const Vec place = pointAt(pcrv, range.at(s));
+  uv[0] = place.x;
+  uv[1] = place.y;
+  return 0;
 }
 
 double zs_pcrv_pt_dist_to_line(const nq_surface* srf, const nq_ob* pcrv, double t, const double* P,

@@ -23,6 +23,23 @@ TEST(LineSearch, MeetsTheSurfaceOrItsNearestEdge) {
   EXPECT_EQ(zs_srf_edge_closest_to_line(P, alongEdge, surface, 0, 0, 1, uv), 1);
 }
 
+// Seen from the line, the rim bends away faster than its tangent tells.
+TEST(LineSearch, FindsTheNearestPlaceOfARoundRimThatTheLineMisses) {
+  const OwnedSurface wall = cylinder(50, kPi, 20);
+  const struct {
+    double P[3], D[3], angle;
+  } cases[] = {{{300 * std::cos(1.1), 300 * std::sin(1.1), 5}, {0, 0, 3}, 1.1},
+               {{-300, 40, 5}, {0, 0, 1}, std::atan2(40, -300)},
+               {{300, -40, 5}, {0, 0, 1}, 0},
+               {{0, 300, 0}, {1, 0, 0}, kPi / 2}};  // along the tangent there
+  for (const auto& c : cases) {
+    double uv[2];
+    ASSERT_EQ(zs_srf_edge_closest_to_line(c.P, c.D, wall, 0, 0, kPi, uv), 0) << c.angle;
+    const Vec nearest = 50 * Vec(std::cos(c.angle), std::sin(c.angle), 0);
+    EXPECT_LT(distance(pointAt(wall, uv[0], uv[1]), nearest), 1e-6) << c.angle;
+  }
+}
+
 TEST(LineSearch, PartsOfVectors) {
   const double A[3] = {1, 0, 0}, B[3] = {3, 0, 0};
   double V[3] = {2, 3, 4};

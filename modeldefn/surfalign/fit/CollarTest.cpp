@@ -62,5 +62,31 @@ TEST_F(Collar, LimitsAndBadInput) {
   EXPECT_FALSE(collar);
 }
 
+// An angle that was missed beside a longer span did not get better by halving its own span alone.
+TEST_F(Collar, KeepsToTheAngleAlongAWavyRim) {
+  double numbers[kCount][3][3];
+  std::vector<const double*> rim, normals, across;
+  for (int i = 0; i < kCount; ++i) {
+    const double a = 3.0 * i / (kCount - 1), height = 5 * std::sin(2 * a);
+    const Vec along =
+        unit(Vec(-kRadius * std::sin(a), kRadius * std::cos(a), 10 * std::cos(2 * a)));
+    const Vec normal = unit(surfalign::across(Vec(std::cos(a), std::sin(a), 0), along));
+    store({kRadius * std::cos(a), kRadius * std::sin(a), height}, numbers[i][0]);
+    store(normal, numbers[i][1]);
+    store(cross(normal, along), numbers[i][2]);
+    rim.push_back(numbers[i][0]);
+    normals.push_back(numbers[i][1]);
+    across.push_back(numbers[i][2]);
+  }
+  for (double tolerance : {1e-2, 3e-3, 1e-3}) {
+    collar.reset();
+    EXPECT_EQ(
+        zs_collar_srf(1, 5, 0.05, tolerance, 0, 1, 0, 8, 0.02, kCount, rim.data(), normals.data(),
+                      across.data(), nullptr, collar.address(), &maxDist, &maxAngle, &carried),
+        1);
+    EXPECT_LE(maxAngle, tolerance);
+  }
+}
+
 }  // namespace
 }  // namespace surfalign::test

@@ -24,8 +24,12 @@ Strip rowsOf(const nq_surface* surface, int edge, size_t count) {
   return strip;
 }
 
-// `off` receives the parameters of the samples that are out of tolerance.
-StripDeviation check(const Strip& strip, const StripTarget& target, std::vector<double>& off) {
+// The parameters of samples that are out of tolerance.
+struct Misses {
+  std::vector<double> byDistance, byAngleOnly;
+};
+
+StripDeviation check(const Strip& strip, const StripTarget& target, Misses& misses) {
   CurveWalker edge(entityOf(strip[0])), inner(entityOf(strip[1]));
   const Interval domain = domainOf(strip[0]);
   StripDeviation result{true, 0, 0};
@@ -36,20 +40,28 @@ StripDeviation check(const Strip& strip, const StripTarget& target, std::vector<
     const double angle = comparable ? sineBetween(normal, target.normals[i]) : 0;
     result.distance = std::max(result.distance, foot.distance);
     result.angle = std::max(result.angle, angle);
-    if (foot.distance <= target.distanceTolerance && angle <= target.angleTolerance) continue;
+    const bool isNear = foot.distance <= target.distanceTolerance;
+    if (isNear && angle <= target.angleTolerance) continue;
     result.within = false;
-    off.push_back(target.parameters[i]);
+    (isNear ? misses.byAngleOnly : misses.byDistance).push_back(target.parameters[i]);
   }
   return result;
 }
 
-void halveSpansAt(const std::vector<double>& parameters, int spanLimit, Strip& strip) {
+// For an angle also the neighbours of a span: what those are off by, though within the tolerance of
+// distances, goes on into it and turns its normals, the more the shorter it is.
+void halveSpansAt(const Misses& misses, int spanLimit, Strip& strip) {
   const std::vector<double> breaks = breaksOf(strip[0]);
+  const int last = int(breaks.size()) - 2;
   std::set<double> middles;
-  for (double t : parameters) {
+  const auto halveAround = [&](double t, int neighbours) {
     const auto end = std::upper_bound(breaks.begin() + 1, breaks.end() - 1, t - NQ_tol_knot);
-    middles.insert((end[-1] + end[0]) / 2);
-  }
+    const int at = int(end - breaks.begin()) - 1;
+    for (int i = std::max(at - neighbours, 0); i <= std::min(at + neighbours, last); ++i)
+      middles.insert((breaks[i] + breaks[i + 1]) / 2);
+  };
+  for (double t : misses.byDistance) halveAround(t, 0);
+  for (double t : misses.byAngleOnly) halveAround(t, 1);
   for (double middle : middles)
     if (spanLimit == 0 || strip[0]->n < spanLimit)
       for (nq_spline* row : strip) nq_bs_add_knot(middle, 1, row, NQ_tol_knot);
@@ -126,9 +138,9 @@ StripDeviation zs_fit_srf_edge_strip(int edge, nq_surface* surface, StripTarget&
       correctParameters(strip[0], points.size(), 0, points.data(), target.parameters.data());
     }
     if (!fitRows(strip, target, hold)) continue;
-    std::vector<double> off;
-    result = check(strip, target, off);
-    if (pass < options.passes) halveSpansAt(off, options.spanLimit, strip);
+    Misses misses;
+    result = check(strip, target, misses);
+    if (pass < options.passes) halveSpansAt(misses, options.spanLimit, strip);
   }
   for (size_t k = 0; k < strip.size(); ++k)
     zs_set_srf_CV_row_from_bs(surface, strip[k], edge, int(k));
@@ -144,8 +156,8 @@ Vec stripNormal(const Vec& along, const Vec& across) {
 }
 
 StripDeviation measureStrip(int edge, const nq_surface* surface, const StripTarget& target) {
-  std::vector<double> off;
-  return check(rowsOf(surface, edge, 2), target, off);
+  Misses misses;
+  return check(rowsOf(surface, edge, 2), target, misses);
 }
 
 }  // namespace surfalign

@@ -4,6 +4,7 @@
 #include <random>
 #include <utility>
 
+#include "krNQ/nqCompactSurface.h"
 #include "krNQ/shells.h"
 #include "nq/Ring.h"
 #include "nq/TestShapes.h"
@@ -458,6 +459,35 @@ TEST(SurfaceIntersection, ASmallStepInAWallIsKept) {
   ASSERT_EQ(nq_xss_3cvs(&h), 0);
   EXPECT_EQ(h.n, 1);
   EXPECT_NEAR(checkedLength(h), nq_len_bs(step, 1e-6, &i), 1e-5);
+  nq_db_Hsegs_contents(&h);
+}
+
+// As a scan or a map gives it: one surface with a crease around each cell.
+TEST(SurfaceIntersection, ATerrainOfManyCellsIsCutAcross) {
+  constexpr int kCells = 60, kRow = 20;
+  constexpr double kShare = 0.3;
+  krNQ::nqCompactSurface ground(kCells, kCells, 1, 1, 0, 0, 3, false);
+  std::mt19937 random(1);
+  for (int i = -1; i <= kCells + 1; ++i) ground.knotsU[i] = ground.knotsV[i] = i;
+  for (int i = 0; i <= kCells; ++i)
+    for (int j = 0; j <= kCells; ++j) {
+      double* P = ground.cvs + i * ground.strideU + j * ground.strideV;
+      P[0] = i, P[1] = j, P[2] = random() / 4294967296.0;
+    }
+  double length = 0;
+  const auto heightAt = [&](int j) {
+    const double* P = ground.cvs + kRow * ground.strideU + j * ground.strideV;
+    return std::lerp(P[2], P[ground.strideU + 2], kShare);
+  };
+  for (int j = 1; j <= kCells; ++j) length += std::hypot(1, heightAt(j) - heightAt(j - 1));
+
+  const Surface terrain(ground.toNQ());
+  const double x = kRow + kShare;
+  const Surface wall = rectangle({x, -1, -1}, {x, kCells + 1, -1}, {x, -1, 2});
+  nq_Hsegs h{+terrain, +wall, 0, 1e-5, 0, nullptr};
+  ASSERT_EQ(nq_xss_3cvs(&h), 0);
+  EXPECT_EQ(h.n, 1);
+  EXPECT_NEAR(checkedLength(h), length, 1e-4);
   nq_db_Hsegs_contents(&h);
 }
 

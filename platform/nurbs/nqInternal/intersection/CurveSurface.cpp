@@ -2,8 +2,10 @@
 
 #include <algorithm>
 #include <cmath>
+#include <map>
 #include <memory>
 
+#include "krNQ/Owned.h"
 #include "nq/nq_curve.h"
 #include "nq/nq_surface.h"
 #include "nqInternal/search/NearestPoint.h"
@@ -39,6 +41,27 @@ struct Stroke {
     half[1] = std::make_unique<Stroke>(std::move(right), depth + 1);
   }
 };
+
+// Cuts what is left of a way from a to b to where it passes from low to high. False when nothing
+// is left.
+bool cut(double a, double b, double low, double high, double& from, double& to) {
+  if (a == b) return a >= low && a <= high;
+  const double x = (low - a) / (b - a), y = (high - a) / (b - a);
+  from = std::max(from, std::min(x, y));
+  to = std::min(to, std::max(x, y));
+  return from <= to;
+}
+
+// The part of an arc, from 0 to 1, that comes nearer than r to the box; more than that, since the
+// chord stands for the arc. False when none does.
+bool clip(const Stroke& stroke, const nq_mmbox& box, double r, double& from, double& to) {
+  const double *A = stroke.arc.point(0), *B = stroke.arc.point(stroke.arc.deg());
+  r += stroke.reach;
+  from = 0, to = 1;
+  for (int c = 0; c < 3; ++c)
+    if (!cut(A[c], B[c], box.min[c] - r, box.max[c] + r, from, to)) return false;
+  return true;
+}
 
 // True when the lines of a patch turn by more than about a right angle, as in a ring or a screw's
 // flank. However flat it is, a point may then have several feet on it.
@@ -145,27 +168,6 @@ class Meeting {
       kept.push_back(hit);
     }
     m_hits = std::move(kept);
-  }
-
-  // Cuts what is left of a way from a to b to where it passes from low to high. False when nothing
-  // is left.
-  static bool cut(double a, double b, double low, double high, double& from, double& to) {
-    if (a == b) return a >= low && a <= high;
-    const double x = (low - a) / (b - a), y = (high - a) / (b - a);
-    from = std::max(from, std::min(x, y));
-    to = std::min(to, std::max(x, y));
-    return from <= to;
-  }
-
-  // The part of an arc, from 0 to 1, that comes nearer than r to the box; more than that, since the
-  // chord stands for the arc. False when none does.
-  static bool clip(const Stroke& stroke, const nq_mmbox& box, double r, double& from, double& to) {
-    const double *A = stroke.arc.point(0), *B = stroke.arc.point(stroke.arc.deg());
-    r += stroke.reach;
-    from = 0, to = 1;
-    for (int c = 0; c < 3; ++c)
-      if (!cut(A[c], B[c], box.min[c] - r, box.max[c] + r, from, to)) return false;
-    return true;
   }
 
   // The part of an arc that passes the patch's own box, a thin one along its mean normal. That of
@@ -614,6 +616,86 @@ void join(const nq_ob* c, const nq_surface* s, double eps, Crossings& all) {
   });
 }
 
+// Heights are smooth functions only without creases, so the cells between these are searched one by
+// one. A part of the surface is halved until a single cell is left or the curve passes it by: that
+// costs little more than the cells that the curve comes near.
+class CellSearch {
+ public:
+  CellSearch(const nq_ob* c, double eps, bool ray, double offset)
+      : m_c(c), m_eps(eps), m_ray(ray), m_offset(offset) {
+    for (BezierArc& arc : arcsOf(c)) m_strokes.emplace_back(std::move(arc), 0);
+  }
+
+  Crossings run(const nq_surface* s, const std::array<std::vector<double>, 2>& creases) {
+    double d[4];
+    nq_domain(s, d);
+    Cells whole;
+    for (int dir : {0, 1}) {
+      m_cuts[dir] = creases[dir];
+      m_cuts[dir].insert(m_cuts[dir].begin(), d[dir]);
+      m_cuts[dir].push_back(d[2 + dir]);
+      whole.from[dir] = 0, whole.to[dir] = m_cuts[dir].size() - 1;
+    }
+    divide(s, whole);
+    Crossings all;
+    for (auto& [cell, found] : m_found) {
+      std::ranges::move(found.single, std::back_inserter(all.single));
+      std::ranges::move(found.along, std::back_inserter(all.along));
+    }
+    return all;
+  }
+
+ private:
+  struct Cells {
+    size_t from[2], to[2];  // in m_cuts
+    size_t count(int dir) const { return to[dir] - from[dir]; }
+  };
+
+  void divide(const nq_surface* part, const Cells& cells) {
+    if (cells.count(0) == 1 && cells.count(1) == 1) return search(part, cells);
+    const int dir = cells.count(1) > cells.count(0);
+    for (bool upper : {false, true}) {
+      Cells half = cells;
+      (upper ? half.from : half.to)[dir] = cells.from[dir] + cells.count(dir) / 2;
+      const double lo[2] = {m_cuts[0][half.from[0]], m_cuts[1][half.from[1]]},
+                   hi[2] = {m_cuts[0][half.to[0]], m_cuts[1][half.to[1]]};
+      const krNQ::OwnedSurface piece(nq_srf_sub_uvbox(lo, hi, part));
+      if (piece && comesNear(piece)) divide(piece, half);
+    }
+  }
+
+  bool comesNear(const nq_surface* piece) {
+    const nq_mmbox* box = nq_box(piece);
+    const double reach = m_eps + std::abs(m_offset);
+    return box && std::ranges::any_of(m_strokes, [&](Stroke& x) { return passes(x, *box, reach); });
+  }
+
+  // Whether an arc may come nearer than r to the box.
+  static bool passes(Stroke& stroke, const nq_mmbox& box, double r) {
+    constexpr int kMostHalvings = 10;
+    double from, to;
+    if (!clip(stroke, box, r, from, to)) return false;
+    const double size = nq_v_dist(box.min, box.max, 3);
+    if (stroke.reach <= 0.1 * size + r || stroke.depth >= kMostHalvings) return true;
+    stroke.split();
+    return passes(*stroke.half[0], box, r) || passes(*stroke.half[1], box, r);
+  }
+
+  void search(const nq_surface* cell, const Cells& at) {
+    PatchTree patches(cell, m_offset);
+    if (!patches.empty())
+      m_found[{at.from[0], at.from[1]}] = Meeting(m_c, cell, patches, m_eps, m_ray, m_offset).run();
+  }
+
+  const nq_ob* m_c;
+  double m_eps;
+  bool m_ray;
+  double m_offset;
+  std::vector<Stroke> m_strokes;
+  std::vector<double> m_cuts[2];  // the ends of each direction and its creases
+  std::map<std::pair<size_t, size_t>, Crossings> m_found;
+};
+
 }  // namespace
 
 Crossings meet(const nq_ob* c, const nq_surface* s, PatchTree& tree, double eps, bool ray,
@@ -622,29 +704,7 @@ Crossings meet(const nq_ob* c, const nq_surface* s, PatchTree& tree, double eps,
   const std::array<std::vector<double>, 2>& creases = tree.creases(s);
   if (creases[0].empty() && creases[1].empty()) return Meeting(c, s, tree, eps, ray, offset).run();
 
-  // Heights are smooth functions only without creases: take the parts between them one by one.
-  std::vector<double> cuts[2];
-  double d[4];
-  nq_domain(s, d);
-  for (int dir : {0, 1}) {
-    cuts[dir] = creases[dir];
-    cuts[dir].insert(cuts[dir].begin(), d[dir]);
-    cuts[dir].push_back(d[2 + dir]);
-  }
-  Crossings all;
-  for (size_t i = 1; i < cuts[0].size(); ++i)
-    for (size_t j = 1; j < cuts[1].size(); ++j) {
-      const double lo[2] = {cuts[0][i - 1], cuts[1][j - 1]}, hi[2] = {cuts[0][i], cuts[1][j]};
-      nq_surface* part = nq_srf_sub_uvbox(lo, hi, s);
-      if (!part) continue;
-      PatchTree patches(part, offset);
-      if (!patches.empty()) {
-        Crossings found = Meeting(c, part, patches, eps, ray, offset).run();
-        all.single.insert(all.single.end(), found.single.begin(), found.single.end());
-        std::ranges::move(found.along, std::back_inserter(all.along));
-      }
-      nq_delete(&part);
-    }
+  Crossings all = CellSearch(c, eps, ray, offset).run(s, creases);
   join(c, s, eps, all);
   return all;
 }

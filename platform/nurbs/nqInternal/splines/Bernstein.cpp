@@ -1,6 +1,7 @@
 #include "nqInternal/splines/Bernstein.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 
 #include "nqInternal/records/Allocation.h"
@@ -25,11 +26,22 @@ double evaluate(const Bernstein& c, double x) {
 
 namespace {
 
-double choose(int n, int k) {
+constexpr double choose(int n, int k) {
   double b = 1;
   for (int i = 1; i <= k; ++i) b = b * (n - k + i) / i;
   return b;
 }
+
+// Products of usual degrees are made by the million, and would take most of their time for these.
+constexpr int kTabled = 40;
+constexpr auto kBinomials = [] {
+  std::array<std::array<double, kTabled + 1>, kTabled + 1> all{};
+  for (int n = 0; n <= kTabled; ++n)
+    for (int k = 0; k <= n; ++k) all[n][k] = choose(n, k);
+  return all;
+}();
+
+double binomial(int n, int k) { return n <= kTabled ? kBinomials[n][k] : choose(n, k); }
 
 }  // namespace
 
@@ -38,7 +50,7 @@ Bernstein multiply(const Bernstein& a, const Bernstein& b) {
   Bernstein r(p + q + 1);
   for (int i = 0; i <= p; ++i)
     for (int j = 0; j <= q; ++j)
-      r[i + j] += choose(p, i) * choose(q, j) / choose(p + q, i + j) * a[i] * b[j];
+      r[i + j] += binomial(p, i) * binomial(q, j) / binomial(p + q, i + j) * a[i] * b[j];
   return r;
 }
 

@@ -5,6 +5,7 @@
 #include <charconv>
 #include <cmath>
 #include <cstring>
+#include <vector>
 
 ioWriteContext::~ioWriteContext() {
   for (Packet* packet : m_packets) delete packet;
@@ -62,10 +63,10 @@ void ioWriteContext::startPacket(int type, const void* object) {
   m_packet->chunks.clear();
   m_packet->type = type;
 
-  const int number = type < 0 ? 0 : numberOf(object);
-  define(number);
+  m_packet->number = type < 0 ? 0 : numberOf(object);
+  define(m_packet->number);
   putNumber(*m_packet, type);
-  putNumber(*m_packet, number);
+  putNumber(*m_packet, m_packet->number);
   startGroup();
 }
 
@@ -73,8 +74,9 @@ void ioWriteContext::endPacket() {
   KR_CHECK(m_packet && m_packet->chunks.size() == 1);
   endChunk(false);
   putPacketEnd(*m_packet);
-  if (m_packet->type >= 0) write(*m_packet);
-  m_packet = --m_depth > 0 ? m_packets[m_depth - 1] : nullptr;
+  Packet* const enclosing = --m_depth > 0 ? m_packets[m_depth - 1] : nullptr;
+  if (m_packet->type >= 0) writePacket(*m_packet, enclosing);
+  m_packet = enclosing;
 }
 
 void ioWriteContext::startSubPacket() {
@@ -217,11 +219,11 @@ struct Ascii {
   }
 };
 
-template <class Encoding, bool kTagged>
-class ContextWriter : public ioWriteContext {
+template <class Encoding, bool kTagged, class Base = ioWriteContext>
+class ContextWriter : public Base {
  public:
-  ContextWriter(ioBufferedStreamOutput& output, ioPacketRegistry* registry)
-      : ioWriteContext(output, registry) {}
+  template <class... Arguments>
+  explicit ContextWriter(Arguments&&... arguments) : Base(arguments...) {}
 
   void writeBool(bool value) override { put('b', static_cast<signed char>(value)); }
   void writeInt(int value) override { put('i', value); }
@@ -245,6 +247,9 @@ class ContextWriter : public ioWriteContext {
   void writeUInts(const unsigned int* values, int count) override { putArray('I', values, count); }
   void writeFloats(const float* values, int count) override { putArray('F', values, count); }
   void writeDoubles(const double* values, int count) override { putArray('D', values, count); }
+
+ protected:
+  using Base::out;
 
  private:
   int readMethod() const override { return kTagged ? Encoding::kTaggedMethod : Encoding::kMethod; }
@@ -274,6 +279,77 @@ class ContextWriter : public ioWriteContext {
   }
 };
 
+// Takes two words at a time: their product has twice the length, and is folded, so that each bit of
+// the result depends on all. The odd constants only keep zeros from wiping out what came before.
+std::uint64_t hashOf(const void* data, size_t size, std::uint64_t seed) {
+  const auto mix = [](std::uint64_t a, std::uint64_t b) {
+    const unsigned __int128 product =
+        static_cast<unsigned __int128>(a ^ 0x9E3779B97F4A7C15) * (b ^ 0xC2B2AE3D27D4EB4F);
+    return static_cast<std::uint64_t>(product) ^ static_cast<std::uint64_t>(product >> 64);
+  };
+  const char* next = static_cast<const char*>(data);
+  std::uint64_t hash = mix(seed, size), words[2] = {};
+  for (; size >= sizeof words; size -= sizeof words, next += sizeof words) {
+    std::memcpy(words, next, sizeof words);
+    hash = mix(words[0] ^ hash, words[1]);
+  }
+  std::uint64_t rest[2] = {};
+  std::copy_n(next, size, reinterpret_cast<char*>(rest));
+  return mix(mix(rest[0] ^ hash, rest[1]), 0);
+}
+
+// Arrays needn't be copied.
+struct Hashed : Binary {
+  template <class T>
+  static void putArray(Bytes& out, const T* values, int count) {
+    put(out, hashOf(values, count * sizeof(T), 0));
+  }
+};
+
+class HashWriter : public ContextWriter<Hashed, false, ioHashContext> {
+ public:
+  using ContextWriter::ContextWriter;
+
+  // Equal packets count once: of things that two have in common, some become one when a file is
+  // read, and others two.
+  std::uint64_t getHash() const override {
+    std::vector<std::uint64_t> hashes = m_packets;
+    std::ranges::sort(hashes);
+    hashes.erase(std::unique(hashes.begin(), hashes.end()), hashes.end());
+    return std::max<std::uint64_t>(hashOf(hashes.data(), hashes.size() * sizeof hashes[0], 0), 1);
+  }
+
+  void nameObject(const void* object, const void* name, int size) override {
+    const int number = numberOf(object);
+    define(number);
+    setHash(number, hashOf(name, size, 0));
+  }
+
+ private:
+  void putReference(int number) override {
+    const size_t i = number;
+    Binary::put(out(), i < m_hashes.size() ? m_hashes[i] : 0);
+  }
+
+  // One without a number belongs to the packet inside which it is written.
+  void writePacket(Packet& packet, Packet* enclosing) override {
+    constexpr size_t kHeader = 2 * sizeof(int);  // its type and number in this file
+    const char* const type = nameOfType(packet.type);
+    const std::uint64_t hash = hashOf(packet.data() + kHeader, packet.size() - kHeader,
+                                      hashOf(type, std::strlen(type), 0));
+    if (packet.number == 0 && enclosing) return Binary::put(*enclosing, hash);
+    if (packet.number != 0) setHash(packet.number, hash);
+    m_packets.push_back(hash);
+  }
+
+  void setHash(size_t number, std::uint64_t hash) {
+    if (number >= m_hashes.size()) m_hashes.resize(number + 1);
+    m_hashes[number] = hash;
+  }
+
+  std::vector<std::uint64_t> m_packets, m_hashes;  // the latter by number
+};
+
 }  // namespace
 
 ioWriteContext* ioWriteContextAlloc(ioBufferedStreamOutput& output, int method,
@@ -290,3 +366,5 @@ ioWriteContext* ioWriteContextAlloc(ioBufferedStreamOutput& output, int method,
   }
   return nullptr;
 }
+
+ioHashContext* ioHashContextAlloc(ioPacketRegistry* registry) { return new HashWriter(registry); }

@@ -92,8 +92,18 @@ class ioWriteContext : public ioContext {
  protected:
   using Bytes = io::Bytes;
 
+  struct Packet : Bytes {
+    int type = 0, number = 0;        // 0 if it defines no object
+    kr::vector<std::size_t> chunks;  // where the open ones begin, the innermost last
+  };
+
   ioWriteContext(ioBufferedStreamOutput& output, ioPacketRegistry* registry)
       : ioContext(registry), m_output(output) {}
+
+  virtual void writePacket(Packet& packet, Packet* /*enclosing*/) { write(packet); }
+  const char* nameOfType(int type) const { return m_registry->m_types[type]->getName(); }
+  int numberOf(const void* object);
+  void define(int number);
 
   // The encodings fill in these.
   virtual int readMethod() const = 0;
@@ -110,17 +120,10 @@ class ioWriteContext : public ioContext {
   }
 
  private:
-  struct Packet : Bytes {
-    int type = 0;
-    kr::vector<std::size_t> chunks;  // where the open ones begin, the innermost last
-  };
-
   void startPacket(int type, const void* object);
   void startGroup();
   void endChunk(bool more);
   void write(Bytes& bytes);
-  int numberOf(const void* object);
-  void define(int number);
 
   ioBufferedStreamOutput& m_output;
   kr::vector<Packet*> m_packets;  // kept for further packets at the same depth
@@ -144,3 +147,29 @@ enum ioWriteMethod : int {
 // outlive it.
 ioWriteContext* ioWriteContextAlloc(ioBufferedStreamOutput& output, int method,
                                     ioPacketRegistry* registry);
+
+// Writes no file, but tells by a number what one would hold: the same number whichever packets come
+// first, in every build and on every machine. A reference counts as the content of its object's
+// packet, so copies of an object count as much as the object itself; if that comes later, as null.
+class ioHashContext : public ioWriteContext {
+ public:
+  virtual std::uint64_t getHash() const = 0;  // of all packets that were written; never 0
+
+  // For an object that needs no packet, as it has a name that lasts.
+  virtual void nameObject(const void* object, const void* name, int size) = 0;
+
+  // In the packet at hand. What was written since a place can be left out again, in whole values
+  // and groups of one chunk.
+  std::size_t tell() { return out().size(); }
+  void cutBack(std::size_t place) { out().shrink(out().size() - place); }
+
+  int getStatus() const override { return m_status; }
+
+ protected:
+  explicit ioHashContext(ioPacketRegistry* registry) : ioWriteContext(m_nowhere, registry) {}
+
+ private:
+  ioBufferedStreamOutput m_nowhere;  // never opened
+};
+
+ioHashContext* ioHashContextAlloc(ioPacketRegistry* registry);  // the caller owns it

@@ -466,4 +466,53 @@ TEST_F(PacketTest, WrongTagsAndCountsGiveZeros) {
   }
 }
 
+TEST(ioHashContext, TellsOfContentWhateverItsOrder) {
+  const int red = 1, blue = 2, copy = 1;
+  const auto write = [](ioHashContext& to, const char* type, const int* object,
+                        std::initializer_list<const int*> referred) {
+    to.startPacket(type, object);
+    to.writeInt(*object);
+    for (const int* const other : referred) to.writeReference(other, false);
+    to.endPacket();
+  };
+  const struct {
+    const char* what;
+    bool isSame;
+    std::function<void(ioHashContext&)> write;
+  } cases[] = {
+      {"as it was", true,
+       [&](auto& to) { write(to, "a", &red, {}), write(to, "b", &blue, {&red}); }},
+      {"a reference less", false,
+       [&](auto& to) { write(to, "a", &red, {}), write(to, "b", &blue, {}); }},
+      {"a copy", true,
+       [&](auto& to) {
+         write(to, "a", &copy, {}), write(to, "a", &red, {}), write(to, "b", &blue, {&copy});
+       }},
+      {"another type", false,
+       [&](auto& to) { write(to, "b", &red, {}), write(to, "b", &blue, {&red}); }},
+      {"something left out", true,
+       [&](auto& to) {
+         write(to, "a", &red, {});
+         to.startPacket("b", &blue);
+         to.writeInt(blue);
+         const std::size_t place = to.tell();
+         to.writeString("left out");
+         to.cutBack(place);
+         to.writeReference(&red, false);
+         to.endPacket();
+       }},
+  };
+  for (const auto& c : cases) {
+    ioPacketRegistry registry(false);
+    for (const char* const name : {"a", "b"}) registry.supportedType(new ioPacketType(name));
+    const std::unique_ptr<ioHashContext> context(ioHashContextAlloc(&registry));
+    context->startFile();
+    c.write(*context);
+    EXPECT_TRUE(context->good());
+    // Files tell such numbers, so they are the same for ever.
+    EXPECT_EQ(context->getHash() == 0x76055351340be6b2, c.isSame)
+        << c.what << std::hex << context->getHash();
+  }
+}
+
 }  // namespace

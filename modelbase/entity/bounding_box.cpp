@@ -19,6 +19,7 @@ void bounding_box::dump(dump_file& file, int level, const char* name) const {
 void bounding_box::writeDataToTPF(tpf_write_interface& out) const {
   double low[3], high[3];
   get(low, high);
+  const no_edit all(out);  // it follows the shapes, also those of parts in other files
   const sub_packet group(out);
   out.context().writeDoubles(low, 3);
   out.context().writeDoubles(high, 3);

@@ -35,6 +35,7 @@ void writeV1(tpf_write_interface& out, const T* shared) {
     const sub_packet group(out);
     writeUTF8(out, shared ? shared->asString() : IString());
     out.context().startChunk();
+    const no_edit number(out);  // the text tells all
     out.writeReference(shared);
   }
   if (shared) shared->writeTPF(out, true);
@@ -151,7 +152,10 @@ void identifier::writeDataToTPF(tpf_write_interface& out) const {
     m_value.convertToCString(ascii);
   else
     ascii.format("_identifier%d", ++sNumMadeUp);
-  shared_cstring(ascii).writeDataToTPF(out);
+  {
+    const no_edit forOlderReaders(out);
+    shared_cstring(ascii).writeDataToTPF(out);
+  }
 
   const sub_packet group(out);
   out.context().startChunk();

@@ -6,6 +6,7 @@
 #include "modelbase/entity/enclosing_modification.h"
 #include "modelbase/lod/mesh_levels.h"
 #include "modelbase/model/model.h"
+#include "modelbase/tpf/unloadable_data.h"
 #include "nq/nq_curve.h"
 
 namespace krModelDefn {
@@ -160,10 +161,11 @@ void entity_spline_fit::writeDataToTPF(tpf_write_interface& writer) const {
   ioWriteContext& context = writer.context();
   const sub_packet group(writer);
   context.writeReference(m_entity.get(), false);
-  writer.writePart(m_data.get());
+  writeData(writer, *this, [this] { return m_data.get(); });
   context.writeDouble(m_facts.tolerance);
-  for (const bool flag : {getShellFitValid(), isSpline(), isSurface(), isShell(), m_modified})
+  for (const bool flag : {getShellFitValid(), isSpline(), isSurface(), isShell()})
     context.writeBool(flag);
+  writer.writePassing(m_modified);
   m_facts.box.writeDataToTPF(writer);
   context.writeInt(m_facts.numFaces);
   context.startChunk();

@@ -216,7 +216,7 @@ void model_spline_fit::writeDataToTPF(tpf_write_interface& writer) const {
   context.startChunk();
   context.writeBool(m_options.allowRational);
   context.writeBool(m_options.allowPeriodic);
-  context.writeBool(m_hasBeenCreated);
+  writer.writePassing(m_hasBeenCreated);
   context.startChunk();
   context.writeBool(m_options.shrinkSurface);
   context.startChunk();

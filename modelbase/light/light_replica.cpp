@@ -113,6 +113,7 @@ void light_replica::writeDataToTPF(tpf_write_interface& out) const {
     stored_transformation().writeDataToTPF(out);
   const sub_packet group(out);
   out.writeReference(m_parent);
+  const no_edit evaluated(out);
   writeTriple(out, m_position);
   out.context().writeBool(m_isEvaluated);
 }

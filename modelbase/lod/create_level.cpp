@@ -220,9 +220,12 @@ bool createLevel(model& owner, tessellation_settings& settings, VisitedModels& v
   create_level_of_detail level(owner, settings);
   const shape_finder found(owner, settings, nullptr);
   for (const shown_shape& shape : found.shapes) level.tessellate(shape);
-  for (const kr::Reference<model>& part : found.externalModels)
-    if (!visited.contains(part.get()))
-      createLevel(*part, settingsForPart(settings, unit, *part), visited);
+  for (const kr::Reference<model>& part : found.externalModels) {
+    if (visited.contains(part.get())) continue;
+    tessellation_settings& theirs = settingsForPart(settings, unit, *part);
+    createLevel(*part, theirs, visited);
+    theirs.clearModified();  // also if the part shows nothing
+  }
   graph->refresh();
   settings.clearModified();
   if (level.triangleCount > 0) {

@@ -1,6 +1,7 @@
 #include "modelbase/lod/mesh_detail.h"
 
 #include "modelbase/entity/dump_file.h"
+#include "modelbase/tpf/unloadable_data.h"
 
 namespace krModelDefn {
 
@@ -58,16 +59,17 @@ void mesh_detail::writeDataToTPF(tpf_write_interface& out) const {
   const Retained& known = retained();
   const sub_packet group(out);
   ioWriteContext& context = out.context();
-  out.writePart(m_data.get());
+  writeData(out, *this, [this] { return m_data.get(); });
   context.writeInt(known.numVertices);
   known.box.writeDataToTPF(out);
   out.writePart(m_settings.get());
   context.writeBool(known.hasCurves);
   context.writeBool(known.hasSurfaces);
-  context.startChunk();
-  context.writeInt(known.numTriangles);
-  context.startChunk();
-  context.writeInt(known.numMeshes);
+  for (const int count : {known.numTriangles, known.numMeshes}) {
+    context.startChunk();
+    const no_edit passing(out);  // unloaded data of older files lacks them until it is loaded
+    context.writeInt(count);
+  }
 }
 
 bool mesh_detail::readDataFromTPF(tpf_read_interface& in) {

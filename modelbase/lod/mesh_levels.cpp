@@ -8,6 +8,7 @@
 namespace krModelDefn {
 
 void cached_box::write(tpf_write_interface& out) const {
+  const no_edit all(out);
   out.context().writeBool(stale);
   if (!stale) box.writeDataToTPF(out);
 }
@@ -113,6 +114,8 @@ const bounding_box& entity_lod::getBoundingBox() const {
 
 void entity_lod::isModified(value_modification& change) {
   m_bounds.stale = true;
+  if (model* const owner = m_entity ? m_entity->getModel() : nullptr)
+    owner->lod.noteChange(*m_entity, value_modification(this, change, value_changed));
   resendMessage(change);
 }
 

@@ -133,10 +133,12 @@ void tessellation_settings::writeLaterChunks(tpf_write_interface& out) const {
   context.writeInt(storedTessellator(m_values.type));
   context.startChunk();
   out.writePart(m_name.get());
-  for (const bool flag : {true, false, m_modified}) {
+  for (const bool flag : {true, false}) {
     context.startChunk();
     context.writeBool(flag);
   }
+  context.startChunk();
+  out.writePassing(m_modified);
   context.startChunk();
   out.writePart(m_unit.get());
   context.startChunk();

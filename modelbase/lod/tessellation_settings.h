@@ -76,7 +76,10 @@ class tessellation_settings : public entity {
 
   // Set by every change, so that the level made with these settings is made anew.
   bool isModified() const { return m_modified; }
-  void clearModified() { m_modified = false; }
+  void clearModified() { m_modified = m_isNew = false; }
+  // Made by the host, and neither saved nor used for a level since.
+  bool isNew() const { return m_isNew; }
+  void setNew(bool isNew) { m_isNew = isNew; }
 
   bool dump(dump_file& file, int level, const char* role) const override;
   void writeDataToTPF(tpf_write_interface& out) const override;
@@ -113,7 +116,7 @@ class tessellation_settings : public entity {
   kr::Reference<label> m_name;
   Values m_values;
   part<length_unit, forwarding::none> m_unit;
-  bool m_modified = false;
+  bool m_modified = false, m_isNew = false;
 };
 
 // What the tessellators take, with lengths in the unit of that magnitude; they are not converted

@@ -6,6 +6,7 @@
 #include "modelbase/entity/dump_file.h"
 #include "modelbase/tpf/tpf.h"
 #include "modelbase/tpf/tpf_packet_registry.h"
+#include "modelbase/tpf/unloadable_data.h"
 
 namespace krModelDefn {
 namespace {
@@ -193,7 +194,7 @@ void file_texture::writeDataToTPF(tpf_write_interface& out) const {
   const sub_packet group(out);
   out.context().writeInt(m_numBytes);
   out.context().writeInt64(m_timeStamp);
-  out.writePart(m_content.get());
+  writeData(out, *this, [this] { return m_content.get(); });
 }
 
 bool file_texture::readDataFromTPF(tpf_read_interface& in) {

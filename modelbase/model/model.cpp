@@ -93,12 +93,15 @@ bool model::dump(dump_file& out, int level, const char* name) const {
 
 void model::traverse_assembly(traversal_base& traversal) { product.traverse_assembly(traversal); }
 
-bool model::writeFile(tpf* target) {
+void model::prepareFile() {
   if (bringUpToDate(*this)) {
     sceneGraph.getGraph()->dropGuestLooks();
     style.showCopies(*sceneGraph.getGraph());
   }
   splineFit.withholdFromFile();
+}
+
+bool model::writeFile(tpf* target) {
   persistent.resetTPFReferences();
   if (unload.areAnyEntitiesUnloaded()) return writeWithUnloadedData(*target);
   return target->writeEntityToPartition(tpfModelPartition, this);
@@ -157,6 +160,8 @@ void model::writeDataToTPF(tpf_write_interface& writer) const {
   sceneGraph.writeDataToTPF(writer);
   style.writeDataToTPF(writer);
   emptySubPacket(writer);  // unused
+  writer.context().startChunk();
+  savedStates.writeDataToTPF(writer);
 }
 
 bool model::readDataFromTPF(tpf_read_interface& reader) {
@@ -168,6 +173,7 @@ bool model::readDataFromTPF(tpf_read_interface& reader) {
   emptySubPacket(reader);
   sceneGraph.readDataFromTPF(reader);
   style.readDataFromTPF(reader);
+  if (enterChunk(reader)) savedStates.readDataFromTPF(reader);
   return true;
 }
 

@@ -72,8 +72,10 @@ class model : public entity {
   // For the end of a process: the bulky records will never be freed, which saves the time.
   void fastDestruction();
 
-  // Writes the model into an open file, with a copy of all that is unloaded. Nothing is loaded for
-  // it, and what is unloaded stays where it is.
+  // For saving: makes what files hold of the shapes, where it is out of date.
+  void prepareFile();
+  // Writes the prepared model into an open file, with a copy of all that is unloaded. Nothing is
+  // loaded for it, and what is unloaded stays where it is.
   bool writeFile(tpf* target);
 
   bool dump(dump_file& out, int level, const char* name) const override;

@@ -4,6 +4,7 @@
 
 #include "modelbase/entity/dump_file.h"
 #include "modelbase/entity/record_modification.h"
+#include "modelbase/fit/entity_spline_fit.h"
 #include "modelbase/lod/create_level.h"
 #include "modelbase/lod/mesh_levels.h"
 #include "modelbase/model/model.h"
@@ -80,6 +81,23 @@ void model_lod::noteRenewed(const tessellation_settings* settings,
   if (ended != m_ended.end()) ended.value().eraseMatching(handle);
 }
 
+bool model_lod::hasLevel(const tessellation_settings& settings) const {
+  return std::ranges::any_of(getAllDetails(), [&](const mesh_detail* detail) {
+    return detail->getTessellationSettings() == &settings;
+  });
+}
+
+bool model_lod::isMadeOfFit(const persistent_entity& handle) const {
+  const entity_spline_fit* const fit = handle.getEntitySplineFit();
+  return fit && fit->getNumFaces() > 0;
+}
+
+void model_lod::noteChange(const persistent_entity& handle, const value_modification& change) {
+  const bool isOfHost = isEdit(change);
+  if (isOfHost || dynamic_cast<const membership_modification*>(change.getRoot())) ++m_lastChange;
+  m_areHostMeshesNew |= isOfHost && isMadeOfFit(handle);
+}
+
 bool model_lod::hasEndedDetails() const {
   return std::ranges::any_of(m_ended, [](const auto& ended) { return !ended.second.isEmpty(); });
 }
@@ -126,8 +144,23 @@ void model_lod::dump(dump_file& out, int level) const {
   }
 }
 
+// A level that can be made again is no edit.
 void model_lod::writeTPF(tpf_write_interface& writer) const {
-  for (const auto& entry : m_records) entry.record->writeTPF(writer, true);
+  for (const auto& entry : m_records) {
+    const mesh_levels* const levels = entry.record->getMeshLevels();
+    const bool isEdit = levels && levels->getNumDetails() > 0 && !isMadeOfFit(*entry.key);
+    if (isEdit || !writer.getHash()) entry.record->writeTPF(writer, true);
+  }
+}
+
+void model_lod::writeHostMeshes(tpf_write_interface& writer) const {
+  const bool areSettingsNew = m_owner->tessellationSettings.takeNew();
+  if (std::exchange(m_areHostMeshesNew, false) || areSettingsNew) m_hostMeshes.generate();
+  krOS::writeUuid(writer.context(), m_hostMeshes);
+}
+
+void model_lod::readHostMeshes(tpf_read_interface& reader) {
+  krOS::readUuid(reader.context(), m_hostMeshes);
 }
 
 }  // namespace krModelDefn

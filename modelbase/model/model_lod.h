@@ -1,5 +1,6 @@
 #pragma once
 
+#include "krOS/Uuid.h"
 #include "modelbase/model/model_aspect.h"
 #include "modelbase/model/record_table.h"
 
@@ -8,6 +9,7 @@ namespace krModelDefn {
 class entity_lod;
 class mesh_detail;
 class tessellation_settings;
+class value_modification;
 
 // The levels of detail of the model's entities: one record for each that has some.
 class model_lod : public model_aspect {
@@ -38,11 +40,19 @@ class model_lod : public model_aspect {
   // For saving: makes those anew that ended with a fit and were not made again since.
   void renewDetails();
   bool hasEndedDetails() const;
+  bool hasLevel(const tessellation_settings& settings) const;
   void noteRenewed(const tessellation_settings* settings, const persistent_entity* handle);
+  // Whether createLevel() would give the entity the same meshes again, unless the host has changed
+  // them.
+  bool isMadeOfFit(const persistent_entity& handle) const;
+  void noteChange(const persistent_entity& handle, const value_modification& change);
+  int getLastChange() const { return m_lastChange; }  // of any detail, also of new ones
 
   void fastDestruction();
   void dump(dump_file& out, int level) const;
   void writeTPF(tpf_write_interface& writer) const;
+  void writeHostMeshes(tpf_write_interface& writer) const;
+  void readHostMeshes(tpf_read_interface& reader);
 
  private:
   void erase(const entity_lod& record);
@@ -51,6 +61,11 @@ class model_lod : public model_aspect {
   kr::unordered_map<kr::Reference<const tessellation_settings>,
                     kr::unordered_set<kr::Reference<const persistent_entity>>>
       m_ended;
+  int m_lastChange = 0;
+  // Stands for all that the host has ever done to meshes where others are made of fits, and for its
+  // settings without a level. It is another one after each such edit.
+  mutable krOS::Uuid m_hostMeshes;
+  mutable bool m_areHostMeshesNew = false;
 };
 
 }  // namespace krModelDefn

@@ -122,6 +122,10 @@ void model_persistent_entity::dump(dump_file& out, int level) const {
 }
 
 void model_persistent_entity::writeTPF(tpf_write_interface& writer) const {
+  if (writer.getHash()) {  // a new handle is no edit, but whatever is known by it may be one
+    for (const kr::Reference<persistent_entity>& handle : m_handles) handle->writeTPF(writer);
+    return;
+  }
   for (int first = 0; first < m_handles.size(); first += kHandlesInAPacket) {
     const std::size_t count = std::min(kHandlesInAPacket, m_handles.size() - first);
     writeDefinitions(writer, {m_handles.data() + first, count});

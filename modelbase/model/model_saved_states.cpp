@@ -2,8 +2,11 @@
 
 #include "modelbase/lod/mesh_detail.h"
 #include "modelbase/model/model.h"
+#include "modelbase/tpf/tpf.h"
 #include "modelbase/tpf/tpf_file_locator.h"
 #include "modelbase/tpf/tpf_file_operations.h"
+#include "modelbase/tpf/tpf_interface.h"
+#include "modelbase/tpf/tpf_read_model.h"
 
 namespace krModelDefn {
 
@@ -11,6 +14,10 @@ using krOS::FileVersion;
 using krString::IString;
 
 namespace {
+
+// To be raised when the same model would get another number, as when its files tell more. Then
+// numbers that were counted otherwise are none.
+constexpr int kWayOfCounting = 1;
 
 FileVersion versionOf(const tpf_original_file& file) {
   return file.owner.file.getVersion(file.name);
@@ -41,11 +48,45 @@ void model_saved_states::follow(const entity& part) {
       new krRTB::MemberFunction(this, &model_saved_states::appearanceChanged), m_client);
 }
 
-// Data that stays in the file until it is asked for isn't read only to compare it later.
+void model_saved_states::countEdits() {
+  const kr::Reference<tpf> nowhere = new tpf(IString(), tpfWriteMode);
+  tpf_write_interface out(nowhere.get(), ioHashContextAlloc(nullptr));
+  out.useRegistry(out.createRegistry(tpfModelPartition));
+  out.context().startFile();
+  m_owner->writeTPF(out, false);
+  m_edits = out.getHash()->getHash();
+}
+
+model_saved_states::state model_saved_states::getState() const {
+  return {{}, m_edits, m_lastEdit, m_owner->lod.getLastChange()};
+}
+
+// Files of other formats are only compared as they are.
+std::uint64_t model_saved_states::editsAsRead(const IString& path) {
+  if (!m_owner->file.isTPFFile()) return contentHash(path);
+  if (m_edits == 0) {
+    m_owner->prepareFile();
+    countEdits();
+  }
+  return m_edits;
+}
+
 void model_saved_states::noteRead(const tpf_original_file& file, const FileVersion& versionBefore) {
-  const std::size_t content = m_owner->unload.areAnyEntitiesUnloaded() ? 0 : contentHash(file.name);
-  const bool isSame = versionOf(file) == versionBefore;  // else it may be that of a newer one
-  note(file.sourcePath(), {versionBefore, isSame ? content : 0, m_lastEdit});
+  const std::uint64_t edits = editsAsRead(file.name);
+  note(file.sourcePath(), {versionBefore, edits, m_lastEdit, m_owner->lod.getLastChange()});
+}
+
+std::uint64_t model_saved_states::readEdits(const tpf_original_file& file) const {
+  if (model_file::isFilenameInPackage(file.name)) return 0;
+  const FileVersion now = versionOf(file);
+  found_edits& found = m_found[file.sourcePath()];
+  if (found.version == now) return found.edits;
+  const kr::Reference reader = new tpf_read_model(file.name);
+  const kr::Reference<model> read = reader->readModel();
+  found = {now, read                   ? read->savedStates.editsAsRead(file.name)
+                : reader->isValidTPF() ? 0
+                                       : contentHash(file.name)};
+  return found.edits;
 }
 
 model_saved_states::state model_saved_states::find(const tpf_original_file& file) const {
@@ -57,14 +98,31 @@ bool model_saved_states::isChangedByOthers(const tpf_original_file& file) const 
   const state known = find(file);
   const FileVersion now = versionOf(file);
   if (now == known.version) return false;
-  const bool isSame = known.content != 0 && now.size == known.version.size &&
-                      contentHash(file.name) == known.content;
+  const bool isSame = known.edits != 0 && readEdits(file) == known.edits;
   if (isSame) m_states[file.sourcePath()].version = now;
   return !isSame;
 }
 
 bool model_saved_states::isEdited(const tpf_original_file& file) const {
   return find(file).edit != m_lastEdit;
+}
+
+void model_saved_states::writeDataToTPF(tpf_write_interface& writer) const {
+  const sub_packet group(writer);
+  {
+    const no_edit number(writer);
+    writer.context().writeInt(kWayOfCounting);
+    writer.context().writeInt64(static_cast<std::int64_t>(m_edits));
+  }
+  m_owner->lod.writeHostMeshes(writer);
+}
+
+void model_saved_states::readDataFromTPF(tpf_read_interface& reader) {
+  const sub_packet group(reader);
+  const bool isKnown = reader.context().readInt() == kWayOfCounting;
+  const std::int64_t edits = reader.context().readInt64();
+  m_edits = isKnown ? static_cast<std::uint64_t>(edits) : 0;
+  m_owner->lod.readHostMeshes(reader);
 }
 
 void model_saved_states::valueChanged(value_modification& change) {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include <cstddef>
+#include <cstdint>
 
 #include "kr/unordered_map.h"
 #include "krOS/File.h"
@@ -12,6 +12,8 @@ namespace krModelDefn {
 
 class appearance_modification;
 class entity;
+class tpf_read_interface;
+class tpf_write_interface;
 class value_modification;
 struct tpf_original_file;
 
@@ -19,18 +21,27 @@ struct tpf_original_file;
 // it changes in a mesh, such as colours.
 bool isEdit(const value_modification& change);
 
-// Which files hold a state of the model, as reading and saving left them. So it is known whether
-// others have changed one of them since, and whether the model was edited.
+// What a model and its files know of its edits.
+//
+// Each file tells a number, its edits: a hash of what the model writes, without what comes when
+// somebody only looks at it (see no_edit). Equal numbers mean the same edits, also of two people. A
+// file without one, as of an earlier version, gets it when it is read.
+//
+// The model remembers the number that it was read or saved with, for each file that holds a state
+// of it. So it is known whether others have edited one of them since.
 class model_saved_states : public model_aspect {
  public:
   struct state {
     krOS::FileVersion version;  // of the file; that of a missing one if there was none
-    std::size_t content = 0;    // its contentHash; 0 if it isn't known
-    int edit = -1;  // the model's last edit that it holds; -1 for a file of another model
-    std::size_t equalContent = 0;  // of a file that would differ only in boxes and level settings
+    std::uint64_t edits = 0;    // the file's number; 0 if it isn't known
+    int edit = -1;              // the model's last edit that it holds; -1 for another model's file
+    int level = -1;             // the same for changes of levels of detail
+    bool operator==(const state&) const = default;
   };
 
-  int getLastEdit() const { return m_lastEdit; }
+  void countEdits();       // of a model that is prepared for a file
+  state getState() const;  // of a file that is written now
+
   void noteEdit() { ++m_lastEdit; }  // for those of which no change is sent
   void follow(const entity& part);   // the same, and notes its changes from now on
 
@@ -38,18 +49,30 @@ class model_saved_states : public model_aspect {
   void note(const krString::IString& file, const state& left);
   void noteRead(const tpf_original_file& file, const krOS::FileVersion& versionBefore);
 
-  // Another time alone is no change.
+  // Another time, other boxes or levels of detail alone are no change.
   bool isChangedByOthers(const tpf_original_file& file) const;
+  std::uint64_t readEdits(const tpf_original_file& file) const;  // that it tells now; 0 for none
   bool isEdited(const tpf_original_file& file) const;  // since then, or it was never in that file
   state find(const tpf_original_file& file) const;
 
+  void writeDataToTPF(tpf_write_interface& writer) const;
+  void readDataFromTPF(tpf_read_interface& reader);
+
  private:
+  struct found_edits {
+    krOS::FileVersion version;
+    std::uint64_t edits;
+  };
+
+  std::uint64_t editsAsRead(const krString::IString& path);
   void valueChanged(value_modification& change);
   void appearanceChanged(appearance_modification&) { noteEdit(); }
 
+  std::uint64_t m_edits = 0;
   int m_lastEdit = 0;
   bool m_isListening = false;
   mutable kr::unordered_map<krString::IString, state> m_states;
+  mutable kr::unordered_map<krString::IString, found_edits> m_found;  // in files that have changed
   krRTB::SignalClient m_client;
 };
 

@@ -532,7 +532,10 @@ void model_style::writeDataToTPF(tpf_write_interface& writer) const {
   for (const auto& entry : m_materials) writer.writePart(entry.record.get());
   writeParts(writer, m_substitutions);
   writer.context().startChunk();
-  writeParts(writer, m_shaders);
+  {
+    const no_edit list(writer);  // those that only styles name get into it when they are read
+    writeParts(writer, m_shaders);
+  }
   writer.context().startChunk();
   writeMaterialAssets(writer, *this);
 }

@@ -5,6 +5,7 @@
 #include "modelbase/lod/tessellation_settings.h"
 #include "modelbase/model/model.h"
 #include "modelbase/model/persistent_entity.h"
+#include "modelbase/tpf/tpf_interface.h"
 
 namespace krModelDefn {
 
@@ -27,6 +28,7 @@ tessellation_settings* model_tessellation_settings::createTessellationSettings(c
   const int numBefore = m_settings.size();
   tessellation_settings* const settings = createForAssembly(name);
   if (m_settings.size() == numBefore) return settings;
+  settings->setNew(true);
   m_owner->savedStates.noteEdit();
   if (persistent_entity* const handle = m_owner->persistent.getPersistent(m_owner))
     handle->noteEdit();
@@ -40,9 +42,13 @@ tessellation_settings* model_tessellation_settings::createForAssembly(const labe
   return m_settings.back().get();
 }
 
-void model_tessellation_settings::deleteLast() {
-  m_owner->lod.deleteLevel(m_settings.back().get(), true);
-  m_settings.eraseBack();
+bool model_tessellation_settings::takeNew() {
+  bool isAnyNew = false;
+  for (const auto& settings : m_settings) {
+    isAnyNew |= settings->isNew() && !m_owner->lod.hasLevel(*settings);
+    settings->setNew(false);
+  }
+  return isAnyNew;
 }
 
 void model_tessellation_settings::newTessellationSettings(tpf_read_interface&,
@@ -56,8 +62,10 @@ void model_tessellation_settings::dump(dump_file& out, int level) const {
   for (const auto& settings : m_settings) settings->dump(out, level + 1, nullptr);
 }
 
+// The settings of a level that was made are no edit, as the level is none.
 void model_tessellation_settings::writeTPF(tpf_write_interface& writer) const {
-  for (const auto& settings : m_settings) settings->writeTPF(writer, true);
+  for (const auto& settings : m_settings)
+    if (settings->isModified() || !writer.getHash()) settings->writeTPF(writer, true);
 }
 
 }  // namespace krModelDefn

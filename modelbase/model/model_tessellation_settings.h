@@ -24,7 +24,8 @@ class model_tessellation_settings : public model_aspect {
   tessellation_settings* createTessellationSettings(const label* name);  // unless there are some
   // The same for a level of an assembly, with which its parts get one. That is no edit of a part.
   tessellation_settings* createForAssembly(const label* name);
-  void deleteLast();  // with its level of detail
+  // Whether the host has made some since this was asked last that no level has been made with.
+  bool takeNew();
   void newTessellationSettings(tpf_read_interface& reader, tessellation_settings* settings);
 
   void dump(dump_file& out, int level) const;

@@ -133,6 +133,8 @@ void persistent_entity::dump(dump_file& out, int level) const {
 
 void persistent_entity::writeTPF(tpf_write_interface& writer) const {
   if (writer.context().isReferenceDefined(this)) return;
+  if (ioHashContext* const hash = writer.getHash())
+    return hash->nameObject(this, getUUID().get(), sizeof(krOS::Uuid));
   if (writer.getModel() && (!m_model || m_position < 0)) {  // no model could find it by its UUID
     const kr::Reference<persistent_entity> self = const_cast<persistent_entity*>(this);
     return model_persistent_entity::writeDefinitions(writer, {&self, 1});

@@ -15,7 +15,7 @@ void transformation_operator::writeDataToTPF(tpf_write_interface& out) const {
   entity::writeDataToTPF(out);
   evalMatrix().writeDataToTPF(out);
   const sub_packet group(out);
-  out.context().writeBool(m_upToDate);
+  out.writePassing(m_upToDate);
 }
 
 bool transformation_operator::readDataFromTPF(tpf_read_interface& in) {

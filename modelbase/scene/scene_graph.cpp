@@ -296,10 +296,10 @@ void scene_graph::writeDataToTPF(tpf_write_interface& out) const {
   context.writeReference(m_root, false);
   context.writeInt(getNumLayers());
   context.writeInt(0);  // a place that the format keeps free
-  context.writeBool(m_valueModified);
-  context.writeBool(m_appearanceModified || m_hasPaintedFaces);
+  out.writePassing(m_valueModified);
+  out.writePassing(m_appearanceModified || m_hasPaintedFaces);
   context.startChunk();
-  context.writeBool(m_externalModified);
+  out.writePassing(m_externalModified);
   context.startChunk();
   context.writeInt(getNumCategories());
 }

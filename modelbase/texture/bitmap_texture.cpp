@@ -4,6 +4,7 @@
 #include "modelbase/entity/dump_file.h"
 #include "modelbase/model/model.h"
 #include "modelbase/tpf/tpf.h"
+#include "modelbase/tpf/unloadable_data.h"
 
 namespace krModelDefn {
 
@@ -121,8 +122,8 @@ void entity_bitmap_texture::writeDataToTPF(tpf_write_interface& out) const {
   unloadable_entity::writeDataToTPF(out);
   const sub_packet group(out);
   out.context().writeReference(m_entity.get(), false);
-  out.writePart(m_texture.get());
-  out.context().writeBool(m_entityModified);
+  writeData(out, *this, [this] { return m_texture.get(); });
+  out.writePassing(m_entityModified);
 }
 
 bool entity_bitmap_texture::readDataFromTPF(tpf_read_interface& in) {

@@ -437,6 +437,17 @@ bool tpf::writeDynamicHeaderPartition(std::int64_t modelOffset, std::int64_t mod
                         [&](tpf_write_interface& out) { header.writeTPF(out); });
 }
 
+std::uint64_t tpf::getDataHash(std::int64_t offset) const {
+  const krThread::Lock lock(m_mutex);
+  const auto known = m_dataHashes.find(offset);
+  return known == m_dataHashes.end() ? 0 : known->second;
+}
+
+void tpf::setDataHash(std::int64_t offset, std::uint64_t hash) {
+  const krThread::Lock lock(m_mutex);
+  m_dataHashes[offset] = hash;
+}
+
 // As a rule they lie in a row, which is copied as a whole.
 bool tpf::copyPartitions(const kr::vector<const tpf_delegate*>& delegates) {
   if (!m_output) return fail(tpfInternalError);

@@ -65,6 +65,10 @@ class tpf : public kr::ReferenceCount {
   bool copyPartitions(const kr::vector<const tpf_delegate*>& delegates);
   bool holdsDataOf(const tpf_delegate& delegate) const { return offsetOfCopy(delegate) >= 0; }
 
+  // Of the data in the partition at that place; 0 until it was counted.
+  std::uint64_t getDataHash(std::int64_t offset) const;
+  void setDataHash(std::int64_t offset, std::uint64_t hash);
+
   kr::Reference<model> readModel();
   kr::Reference<entity> readEntityFromPartition(const tpf_delegate* delegate, tpf_file_type type);
 
@@ -161,6 +165,7 @@ class tpf : public kr::ReferenceCount {
   std::unique_ptr<ioBufferedStreamOutput> m_output;
   std::unique_ptr<krOS::ProtectedWrite> m_protection;
   std::unordered_map<const tpf_delegate*, copied_partition> m_copies;
+  std::unordered_map<std::int64_t, std::uint64_t> m_dataHashes;
 };
 
 }  // namespace krModelDefn

@@ -29,6 +29,8 @@ const char* tpf_interface::getPacketName(const std::type_info& type) const {
 
 tpf_write_interface::tpf_write_interface(tpf* file, ioWriteContext* context)
     : tpf_interface(file, false), m_context(context) {}
+tpf_write_interface::tpf_write_interface(tpf* file, ioHashContext* context)
+    : tpf_interface(file, false), m_context(context), m_hash(context) {}
 tpf_write_interface::~tpf_write_interface() = default;
 
 tpf_packet_registry* tpf_write_interface::createRegistry(tpf_file_type type) {
@@ -54,6 +56,11 @@ void tpf_write_interface::startPacket(const std::type_info& type, const void* de
 int tpf_write_interface::writePart(const entity* part) {
   if (part) part->writeTPF(*this, true);
   return writeReference(part);
+}
+
+void tpf_write_interface::writePassing(bool flag) {
+  const no_edit all(*this);
+  m_context->writeBool(flag);
 }
 
 // The mesh library defines its meshes in the context only. This gives them a typed binding too.

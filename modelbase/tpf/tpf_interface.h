@@ -84,12 +84,14 @@ class tpf_interface : public kr::ReferenceCount {
 class tpf_write_interface : public tpf_interface {
  public:
   tpf_write_interface(tpf* file, ioWriteContext* context);  // takes the context over
+  tpf_write_interface(tpf* file, ioHashContext* context);   // for counting edits, see no_edit
   ~tpf_write_interface() override;
 
   tpf_packet_registry* createRegistry(tpf_file_type type) override;
   void useRegistry(tpf_packet_registry* registry) override;
 
   ioWriteContext& context() const { return *m_context; }
+  ioHashContext* getHash() const { return m_hash; }  // null when a file is written
 
   void setModel(const model* written) { m_model = written; }
   const model* getModel() const { return m_model; }
@@ -108,9 +110,11 @@ class tpf_write_interface : public tpf_interface {
   // These take null and return the reference's number.
   int writeReference(const entity* referred) { return m_context->writeReference(referred, false); }
   int writePart(const entity* part);  // its packet, unless written already, and a reference
+  void writePassing(bool flag);       // which is no_edit
 
  private:
   const std::unique_ptr<ioWriteContext> m_context;
+  ioHashContext* const m_hash = nullptr;
   const model* m_model = nullptr;
 };
 
@@ -250,6 +254,23 @@ class sub_packet {
 
  private:
   Interface& m_stream;
+};
+
+// What is written as long as one lives stands in the file, but is no edit of the model: it changes
+// when somebody only looks at the model or saves it.
+class no_edit {
+ public:
+  explicit no_edit(tpf_write_interface& out)
+      : m_hash(out.getHash()), m_start(m_hash ? m_hash->tell() : 0) {}
+  ~no_edit() {
+    if (m_hash) m_hash->cutBack(m_start);
+  }
+  no_edit(const no_edit&) = delete;
+  no_edit& operator=(const no_edit&) = delete;
+
+ private:
+  ioHashContext* const m_hash;
+  const std::size_t m_start;
 };
 
 // For a class that has nothing to add to its base.

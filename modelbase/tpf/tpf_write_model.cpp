@@ -4,17 +4,13 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <vector>
 
 #include "io/BufferedStream.h"
 #include "io/PackageFile.h"
 #include "krOS/pictureFile.h"
-#include "modelbase/lod/tessellation_settings.h"
 #include "modelbase/model/model.h"
 #include "modelbase/model/references.h"
 #include "modelbase/product/external_shape.h"
-#include "modelbase/scene/scene_graph.h"
-#include "modelbase/scene/scene_node.h"
 #include "modelbase/texture/file_channels.h"
 #include "modelbase/tpf/tpf.h"
 #include "modelbase/tpf/tpf_read_model.h"
@@ -48,31 +44,6 @@ bool isUnpackedPackage(const IString& folder) {
          krOS::doesFileExist(Filename(folder, kPackageMasterEntry));
 }
 
-// False if the trees differ.
-bool takeBoxes(const model& from, model& to) {
-  const auto boxesOf = [](const model& m) {
-    std::vector<bounding_box*> boxes;
-    if (const scene_graph* const graph = m.sceneGraph.getGraph())
-      forEachNode(graph, node_range::kOwn,
-                  [&](scene_node& node) { boxes.push_back(&node.getBoundingBox()); });
-    return boxes;
-  };
-  const std::vector<bounding_box*> given = boxesOf(from), taken = boxesOf(to);
-  if (given.size() != taken.size()) return false;
-  for (std::size_t i = 0; i < given.size(); ++i) *taken[i] = *given[i];
-  return true;
-}
-
-// Whether a file with that content would result if the model was saved there.
-bool wouldBecome(model& source, const IString& path, std::size_t content) {
-  const kr::Reference<tpf> file = new tpf(path, tpfWriteMode);
-  file->holdBack();
-  const bool isSame = file->open() && source.writeFile(file.get()) && file->close() &&
-                      contentHash(file->getPath()) == content;
-  file->discard();
-  return isSame;
-}
-
 }  // namespace
 
 tpf_write_model::tpf_write_model(model* source, const IString& filename)
@@ -104,10 +75,7 @@ bool tpf_write_model::perform() {
   bool succeeded = false;
   try {
     m_model->assembly.joinParts();
-    if (writeModel(m_master.file, *m_masterFile, *m_model)) {
-      m_master.state = stateWritten(*m_model);
-      succeeded = finalizeOutput();
-    }
+    succeeded = saveMaster() && finalizeOutput();
   } catch (...) {  // as of a listener
     finish(false);
     throw;
@@ -161,8 +129,15 @@ bool tpf_write_model::initializeOutput() {
   return true;
 }
 
-bool tpf_write_model::writeModel(const tpf_logical_file& target, tpf& file, model& source) {
-  if (!placeFilesOf(source, target)) return false;
+bool tpf_write_model::saveMaster() {
+  if (!placeFilesOf(*m_model, m_master.file)) return false;
+  m_model->prepareFile();
+  m_model->savedStates.countEdits();
+  m_master.state = m_model->savedStates.getState();
+  return writeModel(*m_masterFile, *m_model);
+}
+
+bool tpf_write_model::writeModel(tpf& file, model& source) {
   file.holdBack();
   if (m_strategy == kPackage) file.skipDiskWait();  // only the archive has to last
   m_heldBackModels.append(&file);
@@ -170,13 +145,17 @@ bool tpf_write_model::writeModel(const tpf_logical_file& target, tpf& file, mode
     file.reportError();
     return false;
   }
+  noteWritten(source);
+  return true;
+}
+
+void tpf_write_model::noteWritten(const model& source) {
   m_numFitEntities += source.splineFit.getNumFitEntities();
   m_numLODEntities += source.lod.getNumLODEntities();
   if (&source != m_model)
     m_output("  Saved external model: %S\n", nameForMessages(source));
   else if (m_saveExternalModels)
     m_output("  Saved master model.\n");
-  return true;
 }
 
 bool tpf_write_model::placeFilesOf(model& source, const tpf_logical_file& target) {
@@ -316,54 +295,69 @@ bool tpf_write_model::savePart(model& part, const tpf_original_file& file, Saved
   const int number = numberOf(file);
   // Asked before an empty file keeps the place of a part that has none yet, or lost its own.
   const bool hasFile = ioBufferedStream::fileSize(file.name) > 0;
-  const bool isChanged = hasFile && part.savedStates.isChangedByOthers(file);
-  if (isUnpacked(file) && !isChanged)
+  if (isUnpacked(file) && !part.savedStates.isChangedByOthers(file))
     m_unpacked.append({file.name, {number, contentHash(file.name)}});
   saved.file = place(file, number);
-  model_saved_states::state replaced;
-  if (hasFile && isSameFile(saved.file.path, file.name)) {
-    replaced = part.savedStates.find(file);
-    if (isChanged) {
-      const krOS::FileVersion version = m_operations.getStatus(file.name).getVersion();
-      if (!part.savedStates.isEdited(file) || !hasOnlyNewLevels(part, file.name, replaced.content))
-        return leaveChangedPart(part, file, saved);
-      replaced = {version};
-    }
-    m_replacedParts[saved.file.path] = replaced.version;
-  }
-  if (!writeModel(saved.file, *kr::Reference(new tpf(saved.file.path, tpfWriteMode)), part))
+
+  // Counted under the old names of its files, as new ones are no edit.
+  part.prepareFile();
+  part.savedStates.countEdits();
+  const bool isOwnFile = hasFile && isSameFile(saved.file.path, file.name);
+  const fate chosen = isOwnFile ? fateOf(part, file, saved) : fate::kWritten;
+  if (chosen == fate::kRefused) return refuseToReplace(file.name);
+  const model_saved_states::state counted = part.savedStates.getState();
+  const int numRenamed = m_numRenamed;
+  if (!placeFilesOf(part, saved.file)) return false;
+  if (chosen == fate::kLeftToOthers) return true;
+
+  part.prepareFile();
+  if (m_numRenamed != numRenamed || part.savedStates.getState() != counted)
+    part.savedStates.countEdits();
+  saved.state = part.savedStates.getState();
+  const bool stays = chosen == fate::kStays && saved.state == counted;
+  if (stays) {
+    m_versions[saved.file.path] = m_replacedParts[saved.file.path];
+    noteWritten(part);
+  } else if (!writeModel(*kr::Reference(new tpf(saved.file.path, tpfWriteMode)), part)) {
     return false;
-  saved.state = stateWritten(part);
-  const std::size_t written = saved.state.content;
-  const bool isKnown = replaced.content != 0 && replaced.content != written;
-  if (isKnown && replaced.edit == saved.state.edit &&
-      (written == replaced.equalContent || holdsSameAs(part, saved))) {
-    saved.state.content = replaced.content;
-    saved.state.equalContent = written;
   }
-  if (isAlreadyThere(saved, replaced, number)) {
+  const IString written = stays ? file.name : m_heldBackModels.back()->getPath();
+  const std::size_t content = number == 0 ? 0 : contentHash(written);
+  if (!stays && isAlreadyThere(saved, content, number)) {
     m_heldBackModels.back()->discard();
     m_heldBackModels.eraseBack();
   }
-  noteUnpacked(saved.file.path, {number, number == 0 ? 0 : saved.state.content},
-               m_saveExternalModels);
+  noteUnpacked(saved.file.path, {number, content}, m_saveExternalModels);
   return true;
 }
 
-// What only others have changed stays, but the parts in it are saved.
-bool tpf_write_model::leaveChangedPart(model& part, const tpf_original_file& file,
-                                       const SavedModel& saved) {
-  if (part.savedStates.isEdited(file)) return refuseToReplace(file.name);
+// May the part take the place of its own file, which others may have edited, too? Each edit tells
+// by a number that it is another, see model_saved_states.
+//
+//   the part is          the file on the disk is   then the file
+//   as it was read       as it was read            stays, unless there are new levels of detail
+//   edited               as it was read            is written; others' new levels are made again
+//   as read, or as that  edited                    stays, and a message names it
+//   edited otherwise     edited                    stays, and nothing is saved
+tpf_write_model::fate tpf_write_model::fateOf(const model& part, const tpf_original_file& file,
+                                              SavedModel& saved) {
+  const model_saved_states& states = part.savedStates;
+  const model_saved_states::state ours = states.getState();
+  const krOS::FileVersion version = m_operations.getStatus(file.name).getVersion();
+  const bool isChanged = states.isChangedByOthers(file);
+  const model_saved_states::state read = states.find(file);
+  m_replacedParts[saved.file.path] = version;
+  if (!isChanged)
+    return ours.edits == read.edits && ours.level == read.level ? fate::kStays : fate::kWritten;
+  const bool isAsTheirs = ours.edits == states.readEdits(file);
+  if (ours.edits != read.edits && !isAsTheirs) return fate::kRefused;
+  if (isAsTheirs) {
+    saved.state = ours;
+    m_versions[saved.file.path] = version;
+  }
   m_output.error("Others have changed this external model, and so its file stays as it is: %S\n",
                  file.name);
-  return placeFilesOf(part, saved.file);
-}
-
-// Of the file that was written last.
-model_saved_states::state tpf_write_model::stateWritten(const model& source) const {
-  const bool isPart = m_strategy != kPackage && source.getModelParent();
-  const std::size_t content = isPart ? contentHash(m_heldBackModels.back()->getPath()) : 0;
-  return {{}, content, source.savedStates.getLastEdit()};
+  return fate::kLeftToOthers;
 }
 
 // What the host has gathered in a folder is at home there.
@@ -391,13 +385,7 @@ tpf_logical_file tpf_write_model::place(const tpf_original_file& file, int numbe
 // Who has a part open that was saved anew, but isn't another, would be refused. Besides, each
 // saving of an unchanged assembly into one folder would leave its parts there once more. Nor does
 // an unpacked part that wasn't changed here take the place of what others made of it.
-bool tpf_write_model::isAlreadyThere(SavedModel& saved, const model_saved_states::state& replaced,
-                                     int number) {
-  const std::size_t content = saved.state.content;
-  if (content != 0 && content == replaced.content) {
-    m_versions[saved.file.path] = replaced.version;
-    return true;
-  }
+bool tpf_write_model::isAlreadyThere(SavedModel& saved, std::size_t content, int number) {
   const IString earlier = earlierPlace(number);
   if (!earlier.isEmpty() && !isSameFile(earlier, saved.file.path) &&
       unpackedFiles()->find(earlier)->content == content) {
@@ -411,40 +399,6 @@ bool tpf_write_model::isAlreadyThere(SavedModel& saved, const model_saved_states
     m_versions[path] = version;
     saved.file = m_locator->reuse(path);
     return true;
-  }
-  return false;
-}
-
-// Whether the part's old file would become the one that was written last if it was read, got the
-// same boxes and settings, and was saved. Then nothing else is new but the order of packets, as in
-// the first file of a definition. The boxes are others when those of the parts in it are, and an
-// assembly's level brings its settings also to parts that have no shapes of their own.
-bool tpf_write_model::holdsSameAs(const model& part, const SavedModel& saved) const {
-  const kr::Reference<model> old = kr::Reference(new tpf_read_model(saved.file.path))->readModel();
-  if (!old || old->lod.getAllDetails().size() != part.lod.getAllDetails().size()) return false;
-  if (!takeBoxes(part, *old)) return false;
-  for (int i = old->tessellationSettings.getNumSettings();
-       i < part.tessellationSettings.getNumSettings(); ++i) {
-    const tessellation_settings& level = *part.tessellationSettings.getTessellationSettings(i);
-    tessellation_settings& same = *old->tessellationSettings.createForAssembly(level.getName());
-    same.assign(level);
-    if (!level.isModified()) same.clearModified();
-  }
-  return wouldBecome(*old, saved.file.path, saved.state.content);
-}
-
-// Whether the part's file, which had that content, was only saved with new levels of detail, as are
-// made for whoever looks at the part: without the last of them it would be the old one again. A
-// host's own meshes are none of these, as they raise the model's version.
-bool tpf_write_model::hasOnlyNewLevels(const model& part, const IString& path,
-                                       std::size_t content) const {
-  const kr::Reference<model> theirs = kr::Reference(new tpf_read_model(path))->readModel();
-  if (!theirs || content == 0) return false;
-  while (theirs->tessellationSettings.getNumSettings() > 0) {
-    theirs->tessellationSettings.deleteLast();
-    if (wouldBecome(*theirs, path, content)) return true;
-    // Its new boxes lack the parts in it, which aren't loaded.
-    if (takeBoxes(part, *theirs) && wouldBecome(*theirs, path, content)) return true;
   }
   return false;
 }
@@ -496,6 +450,7 @@ void tpf_write_model::rename(external_shape& shape, const IString& name,
                              const tpf_logical_file& target) {
   Renamed& renamed = m_renamed[&shape] = {target.path, nullptr};
   if (name == shape.name()) return;  // nobody need hear of it
+  ++m_numRenamed;
   renamed.undo = [&shape, old = shape.m_filename] { shape.m_filename = old; };
   // The assembly goes on by the old names until the files are in their places.
   shape.m_filename = new label(name);
@@ -512,6 +467,7 @@ bool tpf_write_model::copyExternalFileTextures(const tpf_logical_file& target, m
     const auto rename = [&](const IString& name) {
       Renamed& renamed = m_renamed[&channel] = {target.path, nullptr};
       if (name == channel.getFilename()) return;
+      ++m_numRenamed;
       renamed.undo = [&channel, old = channel.getFilename()] { channel.setFilename(old); };
       channel.setFilename(name);
     };

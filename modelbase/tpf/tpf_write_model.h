@@ -38,10 +38,9 @@ class tpf_write_model {
   // Other files that aren't saved along stay where they lie, and the saved model finds them there;
   // references.h tells how it names them.
   //
-  // An external model on the disk is written over only if others haven't changed it. What they have
-  // changed stays, and a message names it. If it was edited here, too, nothing is saved, unless
-  // they have only added levels of detail, which then have to be made again. One of which only
-  // boxes and level settings are new stays, too, or others would be in the way of who edits it.
+  // An external model on the disk is written over only if others haven't edited it. What they have
+  // edited stays, and a message names it. If it was edited otherwise here, too, nothing is saved.
+  // Levels of detail are no edits: what others have added may have to be made again.
   using location = tpf_location;
 
   tpf_write_model(model* source, const IString& filename);
@@ -69,6 +68,8 @@ class tpf_write_model {
     model_saved_states::state state{};
   };
 
+  enum class fate { kWritten, kStays, kLeftToOthers, kRefused };
+
   // What names a file, as it is called in the model that was written last.
   struct Renamed {
     IString target;              // that one's path
@@ -77,7 +78,9 @@ class tpf_write_model {
 
   void finish(bool succeeded);
   bool initializeOutput();
-  bool writeModel(const tpf_logical_file& target, tpf& file, model& source);
+  bool saveMaster();
+  bool writeModel(tpf& file, model& source);
+  void noteWritten(const model& source);
   bool placeFilesOf(model& source, const tpf_logical_file& target);
   bool replacesPackageOf(const tpf_original_file& file) const;
   unpacked_files* unpackedFiles() const;  // null if the model can't have any
@@ -92,11 +95,8 @@ class tpf_write_model {
   bool saveExternalModel(external_shape& shape, const tpf_original_file& original,
                          tpf_logical_file& saved);
   bool savePart(model& part, const tpf_original_file& file, SavedModel& saved);
-  bool leaveChangedPart(model& part, const tpf_original_file& file, const SavedModel& saved);
-  model_saved_states::state stateWritten(const model& source) const;
-  bool isAlreadyThere(SavedModel& saved, const model_saved_states::state& replaced, int number);
-  bool holdsSameAs(const model& part, const SavedModel& saved) const;
-  bool hasOnlyNewLevels(const model& part, const IString& path, std::size_t content) const;
+  fate fateOf(const model& part, const tpf_original_file& file, SavedModel& saved);
+  bool isAlreadyThere(SavedModel& saved, std::size_t content, int number);
   bool isBeingSaved(const model* m) const;
   IString folderOf(const tpf_logical_file& target, const model& source) const;
   IString nameOfSaved(const IString& oldName, const tpf_original_file& original,
@@ -137,6 +137,7 @@ class tpf_write_model {
   kr::unordered_map<IString, SavedModel> m_savedParts;              // by source path
   kr::vector<std::pair<IString, unpacked_files::copy>> m_unpacked;  // of no file: needn't be
   kr::unordered_map<kr::Reference<const entity>, Renamed> m_renamed;
+  int m_numRenamed = 0;                   // those that got another name
   kr::vector<SavedModel*> m_saved;        // those that stay in memory, as they were written
   kr::vector<const model*> m_openModels;  // whose files are being placed
   kr::vector<IString> m_openTargets;      // where those go

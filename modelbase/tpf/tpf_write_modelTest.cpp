@@ -449,7 +449,7 @@ TEST(tpf_write_model, WhoLooksAtASubassemblyIsNotInTheWayOfWhoEditsIt) {
     ASSERT_TRUE(viewed->lod.createLevel(levelNamed(*viewed, level)));
     ASSERT_TRUE(saveAll(*viewed));
     external_shape& wheel = *edited->sceneGraph.getExternalShapes()[0];
-    EXPECT_TRUE(wheel.isOutOfDate());
+    EXPECT_FALSE(wheel.isOutOfDate());
     wheel.getModel()->style.createSurfaceMaterial(new label(level));
     EXPECT_TRUE(saveAll(*edited)) << level;
 

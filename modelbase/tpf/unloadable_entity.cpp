@@ -2,8 +2,21 @@
 
 #include "modelbase/entity/dump_file.h"
 #include "modelbase/tpf/tpf.h"
+#include "modelbase/tpf/unloadable_data.h"
 
 namespace krModelDefn {
+
+namespace {
+
+std::uint64_t hashOfData(const tpf_write_interface& out, const entity* data) {
+  if (!data) return 0;
+  tpf_write_interface own(out.getTPF(), ioHashContextAlloc(nullptr));
+  own.useRegistry(out.getRegistry());
+  data->writeTPF(own, true);
+  return own.getHash()->getHash();
+}
+
+}  // namespace
 
 unloadable_entity::unloadable_entity() { listenTo(valueSignal, &unloadable_entity::isNowModified); }
 
@@ -71,16 +84,32 @@ bool unloadable_entity::dump(dump_file& file, int level, const char* name) const
 void unloadable_entity::writeTPF(tpf_write_interface& out, bool withReference) const {
   if (withReference && out.context().isReferenceDefined(static_cast<const entity*>(this))) return;
   auto& self = const_cast<unloadable_entity&>(*this);
-  const bool borrowed = !isLoaded() && !out.getTPF()->holdsDataOf(*m_delegate) && self.load();
+  const bool isInFile = out.getHash() || isLoaded() || out.getTPF()->holdsDataOf(*m_delegate);
+  const bool borrowed = !isInFile && self.load();
   entity::writeTPF(out, withReference);
   if (borrowed) self.throwAway();
+}
+
+void writeData(tpf_write_interface& out, const unloadable_entity& owner,
+               const std::function<const entity*()>& data) {
+  if (!out.getHash()) return void(out.writePart(data()));
+  const tpf_delegate* const delegate = owner.isLoaded() ? nullptr : owner.getDelegate();
+  const bool isStored = delegate && delegate->valid();
+  std::uint64_t hash = isStored ? delegate->getTPF()->getDataHash(delegate->getOffset()) : 0;
+  if (hash == 0) {
+    const temporary_load borrowed(const_cast<unloadable_entity&>(owner));
+    hash = hashOfData(out, data());
+    if (isStored) delegate->getTPF()->setDataHash(delegate->getOffset(), hash);
+  }
+  out.context().writeInt64(static_cast<std::int64_t>(hash));
 }
 
 void unloadable_entity::writeDataToTPF(tpf_write_interface& out) const {
   entity::writeDataToTPF(out);
   const sub_packet group(out);
+  const no_edit place(out);
   out.context().writeBool(m_modified);
-  out.writePart(isLoaded() ? nullptr : m_delegate.get());
+  out.writePart(isLoaded() || out.getHash() ? nullptr : m_delegate.get());
 }
 
 bool unloadable_entity::readDataFromTPF(tpf_read_interface& in) {

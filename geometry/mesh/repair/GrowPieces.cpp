@@ -68,12 +68,13 @@ double meshReach(const CompactMesh& mesh) {
   return reach;
 }
 
-// Floats tell 6e-8 of the reach, doubles 1e-16. Each vertex also moves a little by itself, lest the
-// triangles of one flat side seem to cross.
+// Floats tell 6e-8 of the reach, and places in them are off by half of that in each direction. So
+// two flush sides are up to three such steps apart, once they were turned. Each vertex also moves a
+// little by itself, lest the triangles of one flat side seem to cross.
 std::vector<krLinear::Point> growPieces(const CompactMesh& surface,
                                         const MeshTriAdjTris& neighbours, const Array<int>& pieceOf,
                                         const std::vector<double>& shares) {
-  constexpr double kWay = 5e-10, kOwnWay = 1e-12;
+  constexpr double kWay = 3e-7, kOwnWay = 1e-12;
   constexpr double kMost = 4;  // times the way, at sharp corners
   const double reach = meshReach(surface);
   std::mt19937 random;

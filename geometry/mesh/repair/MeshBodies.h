@@ -1,14 +1,16 @@
 #pragma once
 
+#include "geometry/mesh/connectivity/MeshPlaces.h"
 #include "krGeom/CompactMesh.h"
 
 namespace krGeom {
 
-// Gives bodies and sheets that touch and share vertices there, as they come from STL files,
-// vertices of their own, and so makes each a surface. Returns whether the mesh has changed. Single
-// triangles and what lies back to back with a sheet or body all over stay shared. Of triangles that
-// are there twice wound alike both stay if they close two bodies. Else one goes first, if there are
-// others back to back.
+// Whether the surface has no border. It goes on over seams, and if wanted over cuts.
+bool meshIsClosed(const CompactMesh& mesh, MeshSeams::Kind kind);
+
+// Gives each body and sheet vertices of its own where it shares some with others, as in meshes from
+// STL files, and so makes it a surface. What is there twice goes first, but for the common walls of
+// bodies, and for leaves that are to be seen from both sides. Returns whether the mesh has changed.
 bool meshSeparateBodies(CompactMesh& mesh);
 
 }  // namespace krGeom

@@ -4,6 +4,7 @@
 #include "geometry/mesh/repair/MeshDuplicates.h"
 
 #include <algorithm>
+#include <numeric>
 #include <span>
 #include <vector>
 
@@ -36,27 +37,6 @@ Array<Key> keysOf(const CompactMesh& mesh) {
     key.triangle = t;
   }
   return keys;
-}
-
-// Triangles with the same lowest vertex are few: only they have to be compared.
-kr::vector<int> findDuplicates(const CompactMesh& mesh) {
-  const Array<Key> keys = keysOf(mesh);
-  Array<Key> sorted(keys.size());
-  Array<int> ends(mesh.getNumVertices() + 1);
-  for (const Key& key : keys) ++ends[key.corners[0] + 1];
-  for (int v = 0; v + 1 < ends.size(); ++v) ends[v + 1] += ends[v];
-  for (const Key& key : keys) sorted[ends[key.corners[0]]++] = key;
-
-  kr::vector<int> duplicates;
-  for (int v = 0, begin = 0; v < mesh.getNumVertices(); begin = ends[v++]) {
-    std::sort(sorted.begin() + begin, sorted.begin() + ends[v]);
-    for (int i = begin + 1; i < ends[v]; ++i) {
-      if (std::equal(sorted[i].corners, sorted[i].corners + 3, sorted[i - 1].corners)) {
-        duplicates.append(sorted[i].triangle);
-      }
-    }
-  }
-  return duplicates;
 }
 
 // The triangles beside one whose corners are at one place hang together by these. Before it goes,
@@ -107,6 +87,26 @@ void joinCorners(CompactMesh& mesh, const kr::vector<int>& coincident, BitVector
 
 }  // namespace
 
+// Triangles with the same lowest vertex are few: only they have to be compared.
+Array<int> meshNextAlike(const CompactMesh& mesh) {
+  const Array<Key> keys = keysOf(mesh);
+  Array<Key> sorted(keys.size());
+  Array<int> ends(mesh.getNumVertices() + 1), next(keys.size());
+  for (const Key& key : keys) ++ends[key.corners[0] + 1];
+  for (int v = 0; v + 1 < ends.size(); ++v) ends[v + 1] += ends[v];
+  for (const Key& key : keys) sorted[ends[key.corners[0]]++] = key;
+
+  std::iota(next.begin(), next.end(), 0);
+  for (int v = 0, begin = 0; v < mesh.getNumVertices(); begin = ends[v++]) {
+    std::sort(sorted.begin() + begin, sorted.begin() + ends[v]);
+    for (int i = begin + 1; i < ends[v]; ++i) {
+      if (std::equal(sorted[i].corners, sorted[i].corners + 3, sorted[i - 1].corners))
+        std::swap(next[sorted[i].triangle], next[sorted[i - 1].triangle]);
+    }
+  }
+  return next;
+}
+
 void MeshDuplicateTrisResult::getBadTriangles(const CompactMesh&, kr::vector<int>& out) const {
   out = duplicates;
   out.append(repeatedVertices);
@@ -126,7 +126,10 @@ bool meshDuplicateTris(const CompactMesh& mesh, MeshDuplicateTrisResult& result)
     else if (hasCoincidentCorners(mesh, triangle))
       result.coincidentCorners.append(t);
   }
-  result.duplicates = findDuplicates(mesh);
+  const Array<int> next = meshNextAlike(mesh);
+  for (int t = 0; t < next.size(); ++t) {
+    if (next[t] > t) result.duplicates.append(next[t]);
+  }
   debugChannel().print("meshDuplicateTris:  verts(%d) tris(%d) dup(%d) degenerate(%d) %f s\n",
                        mesh.getNumVertices(), mesh.getNumTriangles(), result.duplicates.size(),
                        result.repeatedVertices.size() + result.coincidentCorners.size(),

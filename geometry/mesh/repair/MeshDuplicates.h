@@ -20,6 +20,10 @@ struct MeshDuplicateTrisResult {
 
 bool meshDuplicateTris(const CompactMesh& mesh, MeshDuplicateTrisResult& result);  // found any?
 
+// Leads through the triangles that have the same vertices, however they are wound: from each one to
+// the next, and from the last to the first. One that has them for itself leads to itself.
+Array<int> meshNextAlike(const CompactMesh& mesh);
+
 // Also removes the vertices that only those triangles use. The surface stays closed where a
 // triangle goes because its corners are at one place: they become one vertex, if they agree in all
 // channels.

@@ -208,6 +208,11 @@ MeshOrient::MeshOrient(CompactMesh& mesh, const MeshAdjTris& adjacency)
       m_oriented(meshOriented(mesh, adjacency)),
       m_orientable(m_oriented) {}
 
+void MeshOrient::orientByArea() {
+  m_isByArea = true;
+  orient();
+}
+
 void MeshOrient::orient() { finishTurning(*m_mesh, *m_adjacency, turnNeighbours(true)); }
 
 Array<int> MeshOrient::turnNeighbours(bool stopsAtConflict) {
@@ -221,7 +226,10 @@ Array<int> MeshOrient::turnNeighbours(bool stopsAtConflict) {
   for (int t = 0; t < n && (good || !stopsAtConflict); ++t) {
     if (m_visited.isBitSet(t)) continue;
     starts.append(m_queue.size());
+    const int numTurned = turned.size();
     good &= search(t, seams, turned);
+    if (m_isByArea && good && turned.size() > numTurned)
+      turnLargerPart(starts[starts.size() - 1], numTurned, turned);
   }
   if (good || !stopsAtConflict) good &= settlePieces(starts, seams, !stopsAtConflict, turned);
   if (!good && stopsAtConflict) {
@@ -260,6 +268,22 @@ bool MeshOrient::search(int first, const MeshSeams& seams, Array<int>& turned) {
     }
   }
   return true;
+}
+
+// A piece that was found last takes on the winding that most of its area had: lest a single
+// triangle that was turned turns all others.
+void MeshOrient::turnLargerPart(int start, int firstTurned, Array<int>& turned) {
+  constexpr double kHalf = 0.5 + 1e-6;  // if the parts are alike, the lowest triangle stays
+  double area = 0, turnedArea = 0;
+  for (int i = start; i < m_queue.size(); ++i)
+    area += areaOf(*m_mesh, m_mesh->getTriangles()[m_queue[i]]);
+  for (int i = firstTurned; i < turned.size(); ++i)
+    turnedArea += areaOf(*m_mesh, m_mesh->getTriangles()[turned[i]]);
+  if (!(turnedArea > kHalf * area)) return;
+  for (int i = start; i < m_queue.size(); ++i) {
+    turn(*m_mesh, m_queue[i]);
+    turned.append(m_queue[i]);
+  }
 }
 
 // Pieces that only touch others, such as a sheet that covers the side of a box where another box

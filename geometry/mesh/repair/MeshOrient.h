@@ -18,6 +18,7 @@ class MeshOrient {
   // with less area turn. When one cannot, like a Moebius band, the work stops there, and what was
   // turned stays so.
   void orient();
+  void orientByArea();  // the same, but pieces take on the winding that most of their area has
   // The same without a word to others, and with vertex normals left as they are. Returns the
   // triangles that are turned now. If it doesn't stop, all other pieces are done, too, and of those
   // that touch the ones turn that would take away from the volume.
@@ -30,6 +31,7 @@ class MeshOrient {
 
  private:
   bool search(int first, const MeshSeams& seams, Array<int>& turned);
+  void turnLargerPart(int start, int firstTurned, Array<int>& turned);
   bool settlePieces(const Array<int>& starts, const MeshSeams& seams, bool isOutward,
                     Array<int>& turned);
 
@@ -38,6 +40,7 @@ class MeshOrient {
   BitVector m_visited;
   Array<int> m_queue;
   int m_conflict = -1;
+  bool m_isByArea = false;
   bool m_oriented;
   bool m_orientable;
 };

@@ -1,3 +1,9 @@
+// First it is found which triangles bound the same body or sheet (MeshPieces). What is there twice
+// shows as a piece that repeats others, and goes; the others get vertices of their own, and so are
+// surfaces (MeshBodies). Then neighbours are wound alike (MeshOrient), and bodies that cross or
+// touch become one (MeshUnite). Each step makes the mesh fit for the next one; after each, all
+// tests run again.
+
 #include "geometry/mesh/repair/MeshRepair.h"
 
 #include "geometry/mesh/connectivity/MeshComponents.h"
@@ -9,8 +15,8 @@
 #include "geometry/mesh/repair/MeshCompact.h"
 #include "geometry/mesh/repair/MeshOrient.h"
 #include "geometry/mesh/repair/MeshReplace.h"
-#include "geometry/mesh/repair/MeshSheets.h"
 #include "geometry/mesh/repair/MeshUnite.h"
+#include "krLinear/operations.h"
 #include "krUtil/Progress.h"
 
 namespace krGeom {
@@ -24,6 +30,19 @@ void addNeighbours(const CompactMesh& mesh, const MeshAdjTris& adjacency, BitVec
       for (int i = 0; i < adjacency.numTris(v); ++i) triangles.setBit(adjacency.triIndices(v)[i]);
     }
   }
+}
+
+// Whether hardly anything would be missing without the triangles.
+bool isScrap(const CompactMesh& mesh, const BitVector& triangles) {
+  constexpr double kMostArea = 1e-3;
+  double area = 0, all = 0;
+  for (int t = 0; t < mesh.getNumTriangles(); ++t) {
+    const auto at = [&](int i) { return mesh.getVertices()[mesh.getTriangles()[t][i]].asPoint(); };
+    const double own = cross(at(1) - at(0), at(2) - at(0)).length();
+    all += own;
+    if (triangles.isBitSet(t)) area += own;
+  }
+  return area <= kMostArea * all;
 }
 
 }  // namespace
@@ -48,22 +67,22 @@ int MeshRepair::findFault() const {
   if (!mesh.checkManifold()) return MeshCharacteristics::kManifold;
   if (!mesh.checkOriented()) return MeshCharacteristics::kOriented;
   if (m_checksSelfIntersection &&
-      (!mesh.checkNonIntersecting(getDepthAllowed()) || hasSunkBodies()))
+      (!mesh.checkNonIntersecting(getDepthAllowed()) || hasTouchingBodies()))
     return MeshCharacteristics::kNonIntersecting;
   if (m_checksGoodAngles && !mesh.checkGoodAngles(m_minGoodAngle))
     return MeshCharacteristics::kGoodAngles;
   return 0;
 }
 
-bool MeshRepair::hasSunkBodies() const {
+bool MeshRepair::hasTouchingBodies() const {
   return !m_triedUniting && meshComponents(*m_mesh, *adjacency(), nullptr) > 1 &&
-         meshHasSunkBodies(*m_mesh);
+         meshHasTouchingBodies(*m_mesh);
 }
 
 // What was united may still touch itself, and rounding makes triangles cross a little there.
 double MeshRepair::getDepthAllowed() const {
-  constexpr double kRounding = 1e-6;  // as far as points move when what is short goes
-  return m_triedUniting ? kRounding * meshReach(*m_mesh) : 0;
+  constexpr double kRounding = 2.2e-6;  // as far as points move when what is short goes
+  return kRounding * meshReach(*m_mesh);
 }
 
 // Bodies are united only once: what still touches afterwards would be cut into slivers.
@@ -98,15 +117,12 @@ void MeshRepair::selectMobiusStrip() {
 bool MeshRepair::repair() {
   switch (findNextFault()) {
     case MeshCharacteristics::kGoodTriangles:
-      if (!m_characteristics->getDuplicateTrisResult().duplicates.isEmpty() &&
-          (meshTakeOffSheets(*m_mesh, *adjacency()) || meshSeparateBodies(*m_mesh)))
-        break;
-      meshRemoveDuplicateTris(*m_mesh, *adjacency(), m_characteristics->getDuplicateTrisResult());
+      repairTriangles();
       break;
     case MeshCharacteristics::kManifold:
       if (m_characteristics->getNumNonManifoldEdges() > 0) {
         if (meshSeparateBodies(*m_mesh)) break;
-        m_wasClosed = m_wasClosed || meshIsClosed(*m_mesh);
+        m_wasClosed = m_wasClosed || meshIsClosed(*m_mesh, MeshSeams::kSeamsAndCuts);
       }
       meshMakeManifold(*m_mesh, *adjacency(), m_characteristics->getManifoldResult());
       break;
@@ -127,12 +143,22 @@ bool MeshRepair::repair() {
   return true;
 }
 
+void MeshRepair::repairTriangles() {
+  MeshDuplicateTrisResult bad = m_characteristics->getDuplicateTrisResult();
+  const bool isAnyDouble = !bad.duplicates.isEmpty();
+  bad.duplicates.clear();
+  const kr::Reference<MeshAdjTris> tris = adjacency();
+  meshRemoveDuplicateTris(*m_mesh, *tris, bad);
+  if (isAnyDouble && !meshSeparateBodies(*m_mesh)) meshRemoveDuplicateTris(*m_mesh, *tris);
+}
+
 void MeshRepair::unite() {
   m_triedUniting = true;
-  const bool isToStayClosed = meshIsClosed(*m_mesh);
+  m_triedOrientation = false;
+  const bool isToStayClosed = meshIsClosed(*m_mesh, MeshSeams::kSeams);
   m_wasClosed = m_wasClosed || isToStayClosed;
   if (!meshUniteBodies(*m_mesh)) m_hasLostParts = true;
-  if (!isToStayClosed || meshIsClosed(*m_mesh)) return;
+  if (!isToStayClosed || meshIsClosed(*m_mesh, MeshSeams::kSeams)) return;
   // Bodies whose edges touch, each with a picture of its own: what belongs to whom is found next.
   krUtil::Progress progress;
   meshCompact(*m_mesh, progress);
@@ -182,12 +208,13 @@ void MeshRepair::repairOrientation() {
   }
   const kr::Reference<MeshAdjTris> tris = adjacency();
   MeshOrient orientation(*m_mesh, *tris);
-  orientation.orient();
+  orientation.orientByArea();
   m_triedOrientation = true;
   m_mobiusTriangles = {};
   if (orientation.isOrientable()) return;
   m_mobiusTriangles = orientation.getAffectedTriangles();
-  if (!isMobiusStripRemovable()) m_mobiusTriangles = {};
+  if (!isMobiusStripRemovable() || (m_triedUniting && !isScrap(*m_mesh, m_mobiusTriangles)))
+    m_mobiusTriangles = {};
 }
 
 // And the vertices that only they use. The mesh's selections stay.
@@ -203,7 +230,8 @@ bool MeshRepair::repairAll(bool* isRepaired) {
   bool isChanged = false;
   while (repairOnce()) isChanged = true;
   if (isRepaired)
-    *isRepaired = !needsRepair() && !m_hasLostParts && (!m_wasClosed || meshIsClosed(*m_mesh));
+    *isRepaired = !needsRepair() && !m_hasLostParts &&
+                  (!m_wasClosed || meshIsClosed(*m_mesh, MeshSeams::kSeamsAndCuts));
   return isChanged;
 }
 

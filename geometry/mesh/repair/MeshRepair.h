@@ -4,6 +4,18 @@
 
 #include "geometry/mesh/connectivity/MeshCharacteristics.h"
 
+// The words of this folder:
+//
+// - place: a point at which vertices lie, one or several.
+// - seam: an edge over which the surface goes on, though its vertices end there, as where a picture
+//   does.
+// - fan: the triangles that hang together around a vertex.
+// - piece: what hangs together over edges; a surface with two sides (MeshPieces).
+// - body: a closed piece that encloses a volume.
+// - sheet: any other piece.
+// - leaf: two sheets back to back, to be seen from both sides.
+// - scrap: a leaf that shows nothing, as it is narrow, or lies on a side of something.
+// - socket: a body that is inside out, and takes away from others.
 namespace krGeom {
 
 // Makes a mesh, which it refers to, a sound surface, one kind of fault after the other: triangles
@@ -11,9 +23,10 @@ namespace krGeom {
 // triangles that cross and sharp folds. Copies share the characteristics.
 //
 // Holes are no fault. Bodies that cross become one, and a sheet stays whole where something goes
-// through it (meshUniteBodies). A body inside another that it doesn't touch stays, and so counts
-// twice in a volume. Triangles that fold are deleted, and the holes are filled: the shape changes
-// there by about the size of these triangles.
+// through it (meshUniteBodies). What crosses by less than 2.2e-6 of the largest coordinate counts
+// as touching, and so do bodies that share an edge: they stay. A body inside another that it
+// doesn't touch stays, and so counts twice in a volume. Triangles that fold are deleted, and the
+// holes are filled: the shape changes there by about the size of these triangles.
 class MeshRepair {
  public:
   explicit MeshRepair(CompactMesh& mesh)
@@ -36,7 +49,8 @@ class MeshRepair {
   // but what lay inside bodies.
   bool repairAll(bool* isRepaired = nullptr);
 
-  // A piece that has one side only cannot be wound consistently. It is deleted unless it is all.
+  // A piece that has one side only cannot be wound consistently. It is deleted unless it is all. Of
+  // what came out so when bodies were united only scraps are.
   bool hasMobiusStrip() const;
   void selectMobiusStrip();  // in the mesh, and nothing else
   bool isMobiusStripRemovable() const;
@@ -44,9 +58,10 @@ class MeshRepair {
  private:
   int findFault() const;      // the first test of MeshCharacteristics that fails, 0 for none
   int findNextFault() const;  // that can still be tried
-  bool hasSunkBodies() const;
+  bool hasTouchingBodies() const;
   double getDepthAllowed() const;
   bool repair();
+  void repairTriangles();
   void repairOrientation();
   void unite();
   void replaceFolds();

@@ -122,8 +122,14 @@ bool uniteBodies(CompactMesh& mesh) {  // whether the mesh is repaired then
   MeshRepair repair(mesh);
   repair.checkSelfIntersection(true);
   bool isRepaired = false;
-  EXPECT_TRUE(repair.repairAll(&isRepaired));
+  repair.repairAll(&isRepaired);
   return isRepaired;
+}
+
+bool needsRepair(CompactMesh& mesh) {
+  MeshRepair repair(mesh);
+  repair.checkSelfIntersection(true);
+  return repair.needsRepair();
 }
 
 struct Box {  // with as few triangles as it can have
@@ -174,9 +180,13 @@ TEST(MeshRepair, BodiesThatCrossBecomeOne) {
        makeBoxes(
            {{{4, 4, 4}, {0, 0, 0}}, {{1, 1, 1}, {1, 1, 1}, 0, true}, {{2, 2, 6}, {0.5, 0.5, 0.5}}}),
        74},
-      {"one inside out that comes out with an edge only",
+      {"a pocket that comes out with an edge only",
        makeBoxes({{{4, 4, 4}, {-3, -2, -1}}, {{2, 2, 2}, {-1, -1, 0}, M_PI / 4, true}}),
-       64 + 2 * std::pow(std::sqrt(2) - 1, 2)},
+       64 - 8 + 2 * std::pow(std::sqrt(2) - 1, 2)},
+      {"a rung that is inside out, let in between two posts",
+       makeBoxes(
+           {{{4, 4, 40}, {0, 0, 0}}, {{4, 4, 40}, {36, 0, 0}}, {{36, 2, 2}, {2, 1, 9}, 0, true}}),
+       1408},
       {"in a cavity, a bar that stands in its wall",
        makeBoxes(
            {{{5, 5, 5}, {0, 0, 0}}, {{3, 3, 3}, {1, 1, 1}, 0, true}, {{1, 1, 2}, {2, 2, 0.5}}}),
@@ -255,12 +265,48 @@ TEST(MeshRepair, TurnedSocketsStayOpen) {
   }
 }
 
-TEST(MeshRepair, TellsWhereATurnedBodyMayBeASocketOrNot) {
+TEST(MeshRepair, BodiesThatAreInsideOutTakeAwayIfTheyLieMostlyInOthers) {
   for (const float x : {1.1f, 0.9f}) {
     CompactMesh mesh = makeBoxes({{{3, 3, 3}, {0, 0, 0}}, {{4, 1, 1}, {x, 1, 1}, 0, true}});
-    EXPECT_EQ(uniteBodies(mesh), x > 1) << x;
+    EXPECT_TRUE(uniteBodies(mesh)) << x;
     EXPECT_EQ(countHoles(mesh), 0) << x;
     EXPECT_NEAR(volumeOf(mesh), x > 1 ? 27 + 1 + x : 27 - 3 + x, 1e-4) << x;
+  }
+}
+
+// From one point, along an axis and as long as that.
+void addPipe(CompactMesh& mesh, const krLinear::Point& start, const krLinear::Vector& axis,
+             double inside, double outside, int numSides) {
+  const int first = mesh.getNumVertices(), n = 4 * numSides;
+  mesh.resizeVertexArray(first + n);
+  const krLinear::Normal u(axis.orthogonalVector()), v(cross(axis, u));
+  for (int i = 0; i < n; ++i) {
+    const double angle = 2 * M_PI * (i / 4) / numSides, radius = i % 4 % 3 ? outside : inside;
+    const krLinear::Point p = start + axis * (i % 4 / 2) + u * (radius * std::cos(angle)) +
+                              v * (radius * std::sin(angle));
+    mesh.getVertices()[first + i].set(p.x, p.y, p.z);
+    const int next = i - i % 4 + (i + 1) % 4;
+    const int a = first + i, b = first + next, c = first + (i + 4) % n, d = first + (next + 4) % n;
+    addTriangles(mesh, {{{a, c, b}}, {{b, c, d}}});
+  }
+}
+
+// As a bicycle's frame has. Where the lugs' edges lie close to the tubes, what is short goes.
+TEST(MeshRepair, TubesWithLugsAroundThemStayClosed) {
+  std::mt19937 random(1);
+  const auto between = [&](double a, double b) { return a + (b - a) * random() / 4294967296.; };
+  for (int i = 0; i < 10; ++i) {
+    const krLinear::Point start(between(-300, 300), between(-300, 300), between(-300, 300));
+    const int numSides = 8 + int(random() % 40);
+    CompactMesh mesh;
+    for (int tube = 0; tube < 3; ++tube) {
+      const krLinear::Normal way(krLinear::Vector(between(-1, 1), between(-1, 1), between(-1, 1)));
+      addPipe(mesh, start, way * 200, 8, 10, numSides);
+      addPipe(mesh, start, way * 40, 10, 11.5, numSides);
+    }
+    EXPECT_TRUE(uniteBodies(mesh)) << i;
+    EXPECT_EQ(countHoles(mesh), 0) << i;
+    EXPECT_FALSE(needsRepair(mesh)) << i;
   }
 }
 
@@ -272,7 +318,7 @@ TEST(MeshRepair, BodiesThatShareAnEdgeAreUnitedWithOthers) {
                                 {{0.5, 0.5, 3}, {2.5, 2.5, 1.5}}});
   krUtil::Progress progress;
   meshCompact(mesh, progress);
-  EXPECT_TRUE(meshUniteBodies(mesh));
+  EXPECT_TRUE(uniteBodies(mesh));
   EXPECT_NEAR(volumeOf(mesh), 17.25, 1e-4);
 }
 
@@ -519,11 +565,18 @@ TEST(MeshRepair, OpensNoBodyToMendAnother) {
     krUtil::Progress progress;
     meshCompact(mesh, progress);
   };
-  const auto addFlap = [](CompactMesh& box) {
+  const auto addFlapTo = [](CompactMesh& box, const MeshVertex& end) {
     const int v = box.getNumVertices(), a = box.getTriangles()[0][0], b = box.getTriangles()[0][1];
     box.resizeVertexArray(v + 1);
-    box.getVertices()[v] = {-1, -1, -1};
+    box.getVertices()[v] = end;
     addTriangles(box, {{{a, b, v}}, {{b, a, v}}});
+  };
+  const auto addFlap = [&](CompactMesh& box) { addFlapTo(box, {-1, -1, -1}); };
+  const auto addBacks = [](CompactMesh& mesh) {
+    for (int t = 0, n = mesh.getNumTriangles(); t < n; ++t) {
+      const MeshTriangle triangle = mesh.getTriangles()[t];
+      addTriangles(mesh, {{{triangle[0], triangle[2], triangle[1]}}});
+    }
   };
   const auto addEdge = [](CompactMesh& box, float away) {  // beside a - b, from d to c
     const int c = box.getNumVertices(), d = c + 1;
@@ -584,15 +637,35 @@ TEST(MeshRepair, OpensNoBodyToMendAnother) {
          addFlap(box);
        },
        54},
-      {"all triangles wound both ways",
-       [](CompactMesh& box) {
-         const CompactMesh front = box;
-         for (int t = 0; t < front.getNumTriangles(); ++t) {
-           const MeshTriangle& triangle = front.getTriangles()[t];
-           addTriangles(box, {{{triangle[0], triangle[2], triangle[1]}}});
-         }
+      {"a flap that hangs into it",
+       [&](CompactMesh& box) {
+         addFlapTo(box, {1.5f, 1.6f, 1.7f});
        },
        27},
+      {"its first triangle turned",
+       [](CompactMesh& box) { std::swap(box.getTriangles()[0][0], box.getTriangles()[0][1]); }, 27},
+      {"a triangle that is turned, and there 200 times",
+       [](CompactMesh& box) {
+         std::swap(box.getTriangles()[7][0], box.getTriangles()[7][1]);
+         for (int i = 0; i < 200; ++i) addTriangles(box, {box.getTriangles()[7]});
+       },
+       27},
+      {"all triangles wound both ways", addBacks, 27},
+      {"two that touch at an edge, and one at a side, all wound both ways",
+       [&](CompactMesh& box) {
+         addBoxAt(box, 3, 3);
+         addBoxAt(box, 6, 0);
+         addBacks(box);
+       },
+       108},
+      {"a body there twice beside others",
+       [&](CompactMesh& box) {
+         const CompactMesh once = box;
+         addBoxAt(box, 3, 0);
+         for (int t = 0; t < once.getNumTriangles(); ++t)
+           addTriangles(box, {box.getTriangles()[t]});
+       },
+       54},
       {"a common edge, and some triangles wound both ways",
        [&](CompactMesh& box) {
          addBoxAt(box, 3, 3);
@@ -622,6 +695,7 @@ TEST(MeshRepair, OpensNoBodyToMendAnother) {
     EXPECT_TRUE(isRepaired) << name;
     EXPECT_EQ(countHoles(mesh), 0) << name;
     EXPECT_NEAR(volumeOf(mesh), volume, 1e-4) << name;
+    EXPECT_FALSE(MeshRepair(mesh).needsRepair()) << name;
   }
 }
 
@@ -644,6 +718,15 @@ TEST(MeshRepair, KeepsAllThatMeetsAtAnEdge) {
     }
     addTriangles(panels, {{{v, v + 1, v + 2}}, {{v, v + 2, v + 3}}});
   }
+  CompactMesh leaf = makeBoxes({{{2, 2, 2}, {0, 0, 0}}});  // with two sides, on an edge of the box
+  const int edge[] = {leaf.getTriangles()[0][0], leaf.getTriangles()[0][1]}, end = 8;
+  leaf.resizeVertexArray(end + 2);
+  for (const int i : {0, 1}) {
+    const MeshVertex& p = leaf.getVertices()[edge[i]];
+    leaf.getVertices()[end + i] = {p.x - 2, p.y - 2, p.z - 2};
+  }
+  for (const int i : {0, 1})
+    addTriangles(leaf, {{{edge[i], edge[1 - i], end + 1}}, {{edge[0], end + !i, end + i}}});
   CompactMesh openBox = makeBoxes({{{2, 2, 2}, {0, 0, 0}}, {{2, 2, 2}, {2, 0, 0}}});
   openBox.resizeTriangleArray(23);
   const struct {
@@ -653,6 +736,7 @@ TEST(MeshRepair, KeepsAllThatMeetsAtAnEdge) {
       {"three sheets", makeStrips({{{0, 0}, {1, 0}}, {{1, 0}, {2, 0}}, {{1, 0}, {1, 2}}})},
       {"panels that could hang together with one side only", panels},
       {"two boxes, one of them open", openBox},
+      {"a box with a leaf that has two sides", leaf},
   };
   for (const auto& [name, input] : cases) {
     CompactMesh mesh = input;

@@ -1,7 +1,8 @@
-// All pieces grow by ways that no float can tell, so that nothing just touches, and their triangles
-// are split along the lines in which they cross. What lies outside is found by going from part to
-// part: behind a triangle that passes through there, one more body lies before the surface. That
-// takes about linear time, with one winding number for all that hangs together.
+// All pieces grow by a few steps of a float, so that nothing just touches and what is flush
+// crosses. Their triangles are split along the lines in which they cross. What lies outside is
+// found by going from part to part: behind a triangle that passes through there, one more body lies
+// before the surface. That takes about linear time, with one winding number for all that hangs
+// together.
 
 #include "geometry/mesh/repair/MeshUnite.h"
 
@@ -26,8 +27,8 @@
 #include "geometry/mesh/elements/JoinedSets.h"
 #include "geometry/mesh/elements/MeshCache.h"
 #include "geometry/mesh/elements/TriangleEdges.h"
+#include "geometry/mesh/measuring/SolidAngle.h"
 #include "geometry/mesh/repair/GrowPieces.h"
-#include "geometry/mesh/repair/MeshBodies.h"
 #include "geometry/mesh/repair/MeshOrient.h"
 #include "geometry/mesh/repair/ReplaceByParts.h"
 #include "geometry/mesh/repair/SplitAtLines.h"
@@ -41,8 +42,6 @@ namespace {
 using krLinear::Point;
 using krLinear::Range3d;
 using krLinear::Vector;
-
-constexpr double kSinking = 1e-6;  // of the reach: more than rounding lets a body sink in
 
 struct Piece {
   std::vector<int> triangles;
@@ -62,24 +61,22 @@ class Union {
   explicit Union(CompactMesh& mesh);
 
   bool unite();
-  kr::vector<int> findSunk() const;
-  bool takeAwaySunk();
+  bool hasTouchingBodies();
 
  private:
   void addToPiece(int t);
+  bool isInClosedSurface(int t) const;
   std::vector<double> chooseShares() const;
   void findLines();
   bool leaveCrowdedSheets();
   bool leaveCrowdedLeaves(int firstCorner);
   bool leaveCrowded(const std::vector<int>& numbers, double most);
   bool turnInsideOut();
-  std::vector<double> measureTapers() const;
-  bool isToTurn(const Piece& piece, double taper);
-  bool liesIn(const Piece& piece, std::span<const Piece> bodies, bool asWound = false) const;
+  bool isToTurn(const Piece& piece) const;
+  bool liesIn(const Piece& piece, const Piece& body) const;
   Point placeWithin(const Piece& piece, int vertex) const;
-  BitVector findNested() const;
-  bool comesOut(int inner, int outer) const;
-  void addCavities(std::vector<bool>& isSunk) const;
+  std::vector<int> findTwins();
+  bool takeAwayTwins();
   bool isFilled(const Piece& cavity) const;
 
   std::vector<int> split();
@@ -92,7 +89,6 @@ class Union {
 
   const Piece& pieceOf(int triangle) const { return m_pieces[m_pieceOf[triangle]]; }
   double windingOf(const Piece& piece, const Point& p, int skipped = -1) const;
-  double solidAngle(int t, const Point& p) const;
   Point placeOf(int point) const;
   Vector areaOf(const TrianglePart& part) const;  // doubled
   double volumeOf(const TrianglePart& part, const Point& origin) const;
@@ -117,7 +113,9 @@ Union::Union(CompactMesh& mesh)
   meshTriAdjTris(m_surface, m_neighbours);
   m_pieces.resize(meshComponents(m_surface, m_neighbours, &m_pieceOf));
   for (int t = 0; t < m_surface.getNumTriangles(); ++t) addToPiece(t);
-  for (Piece& piece : m_pieces) piece.isBody = piece.isBody && !piece.isThinner(1e-6);
+  const double thin = 5e-6 * meshReach(m_surface);  // its sides could grow through each other
+  for (Piece& piece : m_pieces)
+    piece.isBody = piece.isBody && std::abs(piece.volume) > thin * piece.area;
   m_places = growPieces(m_surface, m_neighbours, m_pieceOf, chooseShares());
 }
 
@@ -133,7 +131,19 @@ void Union::addToPiece(int t) {
   const Vector twiceArea = cross(corner(t, 1) - corner(t, 0), corner(t, 2) - corner(t, 0));
   piece.area += twiceArea.length() / 2;
   piece.volume += (corner(t, 0) - first) * twiceArea / 6;
-  piece.isBody = piece.isBody && m_neighbours.numTris(t) == 3;
+  piece.isBody = piece.isBody && isInClosedSurface(t);
+}
+
+// Whether it has one neighbour at each edge, wound alike.
+bool Union::isInClosedSurface(int t) const {
+  const std::span neighbours(m_neighbours.triIndices(t), m_neighbours.numTris(t));
+  const MeshTriangle& own = m_surface.getTriangles()[t];
+  const auto isClosedAt = [&](int i) {
+    return std::ranges::any_of(neighbours, [&](int other) {
+      return findDirectedEdge(m_surface.getTriangles()[other], own[nextCorner(i)], own[i]) >= 0;
+    });
+  };
+  return neighbours.size() == 3 && isClosedAt(0) && isClosedAt(1) && isClosedAt(2);
 }
 
 // Smaller bodies grow more, so that one that lies flush in a side of another comes out of it.
@@ -206,12 +216,11 @@ bool Union::leaveCrowded(const std::vector<int>& numbers, double most) {
 // Returns whether there were any.
 bool Union::turnInsideOut() {
   std::vector<bool> isTurned(m_pieces.size());
-  const std::vector<double> tapers = measureTapers();
   for (std::size_t i = 0; i < m_pieces.size(); ++i) {
     const Piece& piece = m_pieces[i];
-    if (!isToTurn(piece, tapers[i])) continue;
+    if (!isToTurn(piece)) continue;
     for (std::size_t k = 0; k < m_pieces.size(); ++k) {
-      if (i == k || (m_pieces[k].isBody && liesIn(m_pieces[k], {&piece, 1}))) isTurned[k] = true;
+      if (i == k || (m_pieces[k].isBody && liesIn(m_pieces[k], piece))) isTurned[k] = true;
     }
   }
   Array<int> turned;
@@ -222,59 +231,21 @@ bool Union::turnInsideOut() {
   return turned.size() > 0;
 }
 
-// How much bodies that are inside out narrow where they come out of others: the mean square of the
-// cosine between the sides there, 0 if they go straight out or widen. Sides that lie flush and
-// cross by rounding weigh nothing.
-std::vector<double> Union::measureTapers() const {
-  std::vector<double> tapers(m_pieces.size()), weights(m_pieces.size());
-  const auto normalOf = [&](int t) {
-    const Vector area = areaOf({m_surface.getTriangles()[t], t});
-    return area / area.length();
-  };
-  for (const CrossingLines::Line& line : m_lines->lines()) {
-    for (const int i : {0, 1}) {
-      const int t = line.triangles[i], other = line.triangles[1 - i], piece = m_pieceOf[t];
-      if (m_pieces[piece].volume > 0 || !pieceOf(other).isBody || pieceOf(other).volume < 0)
-        continue;
-      const Vector side = normalOf(t), surface = normalOf(other);
-      const double length = (placeOf(line.points.back()) - placeOf(line.points[0])).length();
-      const double weight = length * cross(side, surface).length();
-      weights[piece] += weight;
-      if (side * surface < 0) tapers[piece] += weight * std::pow(side * surface, 2);
-    }
-  }
-  for (std::size_t i = 0; i < tapers.size(); ++i) {
-    if (weights[i] > 0) tapers[i] /= weights[i];
-  }
-  return tapers;
+// What lies mostly in others takes away from them, as it is drawn: a cavity, or a socket or hole
+// that stands out of its part. All else was wound wrongly.
+bool Union::isToTurn(const Piece& piece) const {
+  constexpr double kMostOutside = 0.49;  // what is half sunk in is turned
+  return piece.isCut && piece.isBody && piece.volumeOutside > kMostOutside * -piece.volume &&
+         piece.volume < 0;
 }
 
-// Cavities aren't, nor are sockets and holes that are drawn so and stand out of their part: most of
-// them lies in it, and as a tool has to come out there, they hardly narrow. If not much more than
-// half of it lies there, it may be either.
-bool Union::isToTurn(const Piece& piece, double taper) {
-  constexpr double kClearShare = 0.3, kMostOutside = 0.49;  // what is half sunk in is turned
-  constexpr double kMostTaper = 0.125;  // of a drill that is tilted by some 50 degrees
-  if (!piece.isCut || !piece.isBody || piece.volume > 0) return false;
-  const double shareOutside = piece.volumeOutside / -piece.volume;
-  const bool isSocket = shareOutside < kMostOutside && taper < kMostTaper;
-  if ((isSocket && shareOutside < kClearShare) || liesIn(piece, m_pieces, true)) return false;
-  if (isSocket) m_isSound = false;
-  return !isSocket;
-}
-
-// Whether its outermost corners do, whichever way the bodies are wound, or less what is inside out.
-bool Union::liesIn(const Piece& piece, std::span<const Piece> bodies, bool asWound) const {
-  const auto isInside = [&](const Point& p) {
-    double winding = 0;
-    for (const Piece& body : bodies) {
-      if (&body == &piece || !body.isBody || !body.box.contains(p)) continue;
-      const double once = windingOf(body, p);
-      winding += asWound ? once : std::abs(once);
-    }
-    return winding > 0.5;
+// Whether its outermost corners do, whichever way the two are wound.
+bool Union::liesIn(const Piece& piece, const Piece& body) const {
+  if (!body.box.contains(piece.box.mid())) return false;
+  const auto isInside = [&](int vertex) {
+    const Point p = placeWithin(piece, vertex);
+    return body.box.contains(p) && std::abs(windingOf(body, p)) > 0.5;
   };
-  if (bodies.size() == 1 && !bodies[0].box.contains(piece.box.mid())) return false;
   Array<int> corners;
   for (const int t : piece.triangles) {
     for (const int v : m_surface.getTriangles()[t].vertices) corners.append(v);
@@ -282,7 +253,7 @@ bool Union::liesIn(const Piece& piece, std::span<const Piece> bodies, bool asWou
   for (int axis = 0; axis < 3; ++axis) {
     const auto [low, high] =
         std::ranges::minmax_element(corners, {}, [&](int v) { return m_places[v][axis]; });
-    if (!isInside(placeWithin(piece, *low)) || !isInside(placeWithin(piece, *high))) return false;
+    if (!isInside(*low) || !isInside(*high)) return false;
   }
   return true;
 }
@@ -290,137 +261,65 @@ bool Union::liesIn(const Piece& piece, std::span<const Piece> bodies, bool asWou
 // Beside the body's corner, further in than rounding can move it out of a side with which it is
 // flush.
 Point Union::placeWithin(const Piece& piece, int vertex) const {
-  constexpr double kFurther = 2000;  // than pieces grow
+  constexpr double kFurther = 5;  // than pieces grow
   const Point corner = m_surface.getVertices()[vertex].asPoint();
   return corner + (corner - m_places[vertex]) * std::copysign(kFurther, piece.volume);
-}
-
-// Triangles of the bodies whose box lies in that of another one, of those others, and of cavities
-// beside them.
-BitVector Union::findNested() const {
-  const double margin = kSinking * meshReach(m_surface);
-  std::vector<Range3d> boxes(m_pieces.size());
-  for (std::size_t i = 0; i < boxes.size(); ++i) {
-    if (m_pieces[i].isBody) boxes[i] = grown(m_pieces[i].box, margin);
-  }
-  std::vector<bool> isNested(boxes.size());
-  std::vector<std::pair<int, int>> besideCavities;
-  forEachTouchingPair(boxes, [&](int i, int k) {
-    if (m_pieces[i].volume < 0) std::swap(i, k);
-    if (m_pieces[i].volume < 0) return;
-    if (m_pieces[k].volume < 0)
-      besideCavities.emplace_back(i, k);
-    else if (boxes[i].contains(m_pieces[k].box) || boxes[k].contains(m_pieces[i].box))
-      isNested[i] = isNested[k] = true;
-  });
-  for (const auto& [body, cavity] : besideCavities) {
-    if (isNested[body]) isNested[cavity] = true;
-  }
-  BitVector triangles(m_surface.getNumTriangles());
-  for (int t = 0; t < triangles.size(); ++t) {
-    if (isNested[m_pieceOf[t]]) triangles.setBit(t);
-  }
-  return triangles;
-}
-
-// Whether a corner of the first triangle would pass the other one outwards if its body grew by more
-// than rounding.
-bool Union::comesOut(int inner, int outer) const {
-  const MeshTriangle& t = m_surface.getTriangles()[outer];
-  const Point a = m_places[t[0]], b = m_places[t[1]], c = m_places[t[2]];
-  const Vector normal = cross(b - a, c - a);
-  return std::ranges::any_of(m_surface.getTriangles()[inner].vertices, [&](int v) {
-    const Point within = placeWithin(pieceOf(inner), v);
-    const Vector way = (m_places[v] - within) * 2.;
-    const double height = (within - a) * normal;
-    if (height >= 0 || height + way * normal <= 0) return false;
-    const Vector x = a - within, y = b - within, z = c - within;
-    return way * cross(x, y) >= 0 && way * cross(y, z) >= 0 && way * cross(z, x) >= 0;
-  });
-}
-
-// A body takes its cavities along: of those that are there twice, as the body itself, only one.
-void Union::addCavities(std::vector<bool>& isSunk) const {
-  std::vector<int> cavities;
-  for (int i = 0; i < int(m_pieces.size()); ++i) {
-    if (m_pieces[i].isBody && m_pieces[i].volume < 0) cavities.push_back(i);
-  }
-  if (cavities.empty()) return;
-  std::ranges::stable_sort(cavities, {}, [&](int i) { return m_pieces[i].volume; });
-  for (std::size_t i = 0; i < isSunk.size(); ++i) {
-    if (!isSunk[i] || m_pieces[i].volume < 0) continue;
-    std::vector<Piece> body = {m_pieces[i]};
-    for (const int cavity : cavities) {
-      if (isSunk[cavity] || !liesIn(m_pieces[cavity], body, true)) continue;
-      isSunk[cavity] = true;
-      body.push_back(m_pieces[cavity]);
-    }
-  }
 }
 
 // Whether a cavity that nothing crosses lies in more than one of the bodies that become one.
 bool Union::isFilled(const Piece& cavity) const {
   if (!cavity.isBody || cavity.volume > 0 || cavity.isCut) return false;
   const Point p = placeWithin(cavity, m_surface.getTriangles()[cavity.triangles[0]][0]);
-  std::vector<const Piece*> around;
-  int numCut = 0;
-  for (const Piece& piece : m_pieces) {
-    if (!piece.isBody || !piece.box.contains(p) || (piece.volume > 0 && !piece.isCut)) continue;
-    around.push_back(&piece);
-    numCut += piece.volume > 0;
-  }
-  if (numCut < 2) return false;
   double winding = 0;
-  for (const Piece* piece : around) winding += windingOf(*piece, p);
+  for (const Piece& piece : m_pieces) {
+    if (piece.isBody && piece.box.contains(p) && (piece.isCut || piece.volume < 0))
+      winding += windingOf(piece, p);
+  }
   return winding > 0.5;
 }
 
-// The triangles of bodies that lie in others and flush with a side of these, and of their cavities.
-// Rounding may let them sink in by more than pieces grow, and then they cross nothing.
-kr::vector<int> Union::findSunk() const {
-  const BitVector isNested = findNested();
-  if (isNested.numSet() == 0) return {};
-  const double margin = kSinking * meshReach(m_surface);
-  std::vector<Range3d> boxes(m_surface.getNumTriangles());
-  for (int t = 0; t < isNested.size(); ++t) {
-    if (!isNested.isBitSet(t)) continue;
-    boxes[t].set(m_places[m_surface.getTriangles()[t][0]]);
-    for (const int v : m_surface.getTriangles()[t].vertices) boxes[t].include(m_places[v]);
-    boxes[t] = grown(boxes[t], margin);
+// Of bodies in one place all but the first: as one of them grows into the other, they don't cross.
+std::vector<int> Union::findTwins() {
+  const double margin = 1e-6 * meshReach(m_surface);  // more than rounding
+  std::vector<Range3d> lowCorners(m_pieces.size());
+  for (std::size_t i = 0; i < lowCorners.size(); ++i) {
+    if (!m_pieces[i].isBody) continue;
+    lowCorners[i] = grown(Range3d(m_pieces[i].box.min), margin);
   }
-  std::vector<bool> isSunk(m_pieces.size());
-  forEachTouchingPair(boxes, [&](int t, int u) {
-    const auto order = [&](int t) {
-      return std::tuple(pieceOf(t).volume < 0, pieceOf(t).volume, -m_pieceOf[t]);
-    };
-    if (order(t) > order(u)) std::swap(t, u);
-    const int inner = m_pieceOf[t];
-    if (inner != m_pieceOf[u] && m_pieces[inner].volume > 0 && !m_pieces[inner].isCut &&
-        !isSunk[inner])
-      isSunk[inner] = comesOut(t, u);
+  std::vector<int> twins;
+  forEachTouchingPair(lowCorners, [&](int i, int k) {
+    Piece &first = m_pieces[std::min(i, k)], &second = m_pieces[std::max(i, k)];
+    if (std::abs(first.volume - second.volume) > margin * first.area ||
+        !first.box.contains(second.box, margin) || !second.box.contains(first.box, margin) ||
+        !liesIn(second, first))
+      return;
+    first.isCut = second.isCut = true;
+    twins.push_back(std::max(i, k));
   });
-  for (std::size_t i = 0; i < isSunk.size(); ++i)
-    isSunk[i] = isSunk[i] && liesIn(m_pieces[i], m_pieces, true);
-  addCavities(isSunk);
-  kr::vector<int> triangles;
-  for (int t = 0; t < m_pieceOf.size(); ++t) {
-    if (isSunk[m_pieceOf[t]]) triangles.append(t);
-  }
-  return triangles;
+  return twins;
 }
 
-// Of the triangle as seen from the point (van Oosterom and Strackee).
-double Union::solidAngle(int t, const Point& p) const {
-  const auto corner = [&](int i) { return m_places[m_surface.getTriangles()[t][i]] - p; };
-  const Vector a = corner(0), b = corner(1), c = corner(2);
-  const double la = a.length(), lb = b.length(), lc = c.length();
-  return 2 * std::atan2(a * cross(b, c), la * lb * lc + a * b * lc + b * c * la + c * a * lb);
+// And cavities that other bodies fill.
+bool Union::takeAwayTwins() {
+  std::vector<int> gone = findTwins();
+  for (int i = 0; i < int(m_pieces.size()); ++i) {
+    if (isFilled(m_pieces[i])) gone.push_back(i);
+  }
+  std::ranges::sort(gone);
+  kr::vector<int> triangles;
+  for (int t = 0; t < m_pieceOf.size(); ++t) {
+    if (std::ranges::binary_search(gone, m_pieceOf[t])) triangles.append(t);
+  }
+  if (gone.empty()) return false;
+  MeshDeleteSelected{m_mesh}(*SimpleMeshCache().getAdjTris(m_mesh), triangles);
+  return true;
 }
 
 double Union::windingOf(const Piece& piece, const Point& p, int skipped) const {
   double sum = 0;
   for (const int t : piece.triangles) {
-    if (t != skipped) sum += solidAngle(t, p);
+    const auto& [a, b, c] = m_surface.getTriangles()[t].vertices;
+    if (t != skipped) sum += solidAngle(m_places[a] - p, m_places[b] - p, m_places[c] - p);
   }
   return sum / (4 * std::numbers::pi);
 }
@@ -580,22 +479,9 @@ double Union::volumeOf(const TrianglePart& part, const Point& origin) const {
   return (placeOf(part.corners[0]) - origin) * areaOf(part);
 }
 
-// And cavities that other bodies fill.
-bool Union::takeAwaySunk() {
-  kr::vector<int> sunk = findSunk();
-  if (sunk.isEmpty()) {
-    for (const Piece& piece : m_pieces) {
-      if (!isFilled(piece)) continue;
-      for (const int t : piece.triangles) sunk.append(t);
-    }
-  }
-  if (!sunk.isEmpty()) MeshDeleteSelected{m_mesh}(*SimpleMeshCache().getAdjTris(m_mesh), sunk);
-  return !sunk.isEmpty();
-}
-
 bool Union::unite() {
   findLines();
-  if (takeAwaySunk()) return Union(m_mesh).unite();
+  if (takeAwayTwins()) return Union(m_mesh).unite();
   if (leaveCrowdedSheets()) m_isSound = false, findLines();
   while (!m_lines->lines().empty()) {
     const int firstCorner = m_lines->numPoints();
@@ -614,31 +500,42 @@ bool Union::unite() {
   return m_isSound;
 }
 
-// One of more than two triangles.
-bool hasCrowdedEdge(const CompactMesh& mesh) {
-  MeshTriAdjTris neighbours;
-  meshTriAdjTris(mesh, neighbours);
-  for (int t = 0; t < mesh.getNumTriangles(); ++t) {
-    if (neighbours.numTris(t) > 3) return true;
+// What they have in common is bounded by the lines between them. Where they share just an edge or a
+// corner, these enclose hardly any area.
+bool Union::hasTouchingBodies() {
+  const double narrow = 1e-5 * meshReach(m_surface);  // some times wider than two that have grown
+  findLines();
+  JoinedSets loops;                                // of points
+  std::map<int, std::pair<Vector, double>> areas;  // doubled, and the lengths around them
+  const auto areBodies = [this](const CrossingLines::Line& line) {
+    const auto [t, u] = line.triangles;
+    return m_pieceOf[t] != m_pieceOf[u] && pieceOf(t).isBody && pieceOf(u).isBody;
+  };
+  for (const CrossingLines::Line& line : m_lines->lines())
+    if (areBodies(line)) loops.join(line.points[0], line.points[1]);
+  for (const CrossingLines::Line& line : m_lines->lines()) {
+    if (!areBodies(line)) continue;
+    const int first = loops.find(line.points[0]);
+    const auto [t, u] = line.triangles;
+    const Vector from = placeOf(line.points[0]) - placeOf(first),
+                 to = placeOf(line.points[1]) - placeOf(first);
+    auto& [area, length] = areas[first];
+    area += cross(from, to) * (m_pieceOf[t] < m_pieceOf[u] ? 1. : -1.);
+    length += (to - from).length();
   }
-  return false;
+  const auto isWide = [&](const auto& loop) {
+    return loop.second.first.length() > narrow * loop.second.second;
+  };
+  return std::ranges::any_of(areas, isWide) || !findTwins().empty();
 }
 
 }  // namespace
 
-bool meshHasSunkBodies(const CompactMesh& mesh) {
+bool meshHasTouchingBodies(const CompactMesh& mesh) {
   CompactMesh copy = mesh;
-  return !Union(copy).findSunk().isEmpty();
+  return Union(copy).hasTouchingBodies();
 }
 
-// Where bodies share vertices, it couldn't be told which of them lie before the surface. What
-// became one may have sunk into another body as a whole.
-bool meshUniteBodies(CompactMesh& mesh) {
-  while (hasCrowdedEdge(mesh) && meshSeparateBodies(mesh)) {
-  }
-  const bool isSound = Union(mesh).unite();
-  if (isSound) Union(mesh).takeAwaySunk();
-  return isSound;
-}
+bool meshUniteBodies(CompactMesh& mesh) { return Union(mesh).unite(); }
 
 }  // namespace krGeom

@@ -5,17 +5,19 @@
 namespace krGeom {
 
 // Splits triangles that pass through each other along their common lines, and keeps of the bodies
-// what lies outside: those that crossed become one. Sheets stay whole. A body is a closed piece
-// with a volume. One that is inside out is turned, unless it is a cavity, or a socket or hole that
-// may stand out: then more than half of it lies in others, and it hardly narrows where it comes
-// out.
+// what lies outside: those that crossed become one. Sheets stay whole. A body that is
+// inside out takes away from the others if more than half of it lies in them, like a cavity, a
+// socket or a hole; else it is turned. So one that was wound wrongly and lies mostly in another is
+// taken for a socket.
 //
-// False if something crosses that had to stay so, a part went that was inside out, or a body that
-// was taken for a socket stands out so far that it may be none.
+// No two bodies may share an edge's vertices (meshSeparateBodies), or it couldn't be told which of
+// them lie before the surface.
+//
+// False if something crosses that had to stay so, or a part went that was inside out.
 bool meshUniteBodies(CompactMesh& mesh);
 
-// Whether a body lies in another one and flush with its side but for rounding, so that they cross
-// nothing. Uniting takes it away.
-bool meshHasSunkBodies(const CompactMesh& mesh);
+// Whether bodies have more in common than an edge, so that uniting makes them one: sides that lie
+// on each other, or their whole place.
+bool meshHasTouchingBodies(const CompactMesh& mesh);
 
 }  // namespace krGeom

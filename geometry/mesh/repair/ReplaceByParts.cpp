@@ -105,7 +105,7 @@ Point Replacement::placeOf(int point) const {
 // Takes back by how much the pieces had grown: a coordinate that is hardly another one than that of
 // a vertex becomes the same, so that flat sides stay flat.
 void Replacement::findPlaces() {
-  const double kSame = 1e-8 * m_reach;  // less than floats can tell there
+  const double kSame = 1e-6 * m_reach;  // more than that way, but at sharp corners
   for (int point = 0; point < m_lines.numPoints(); ++point) m_places.push_back(placeOf(point));
   for (int axis = 0; axis < 3; ++axis) {
     std::vector<float> known;
@@ -193,7 +193,7 @@ void Replacement::tidy() {
 
 // A vertex that the mesh had goes only into another one at its place.
 bool Replacement::contractShort(TopoMeshFace face) {
-  const double kShort = 9e-7 * m_reach;  // some steps of a float
+  const double kShort = 2e-6 * m_reach;  // some steps of a float
   const auto isNew = [&](TopoMeshVertex v) { return m_lines.isNew(m_pointOf[v.hash()]); };
   for (const TopoMeshEdge edge : {face.edge(), face.edge().next(), face.edge().prev()}) {
     const double length2 = edge.vector().length2();
@@ -217,7 +217,7 @@ bool Replacement::isInner(TopoMeshVertex v) const {
 // Of a thin triangle, if that makes the thinner of the two at that edge thicker, or else the edge
 // shorter. So it ends.
 bool Replacement::swapLongest(TopoMeshFace face) {
-  const double kThin = 3e-7 * m_reach;  // less than what is short
+  const double kThin = 7e-7 * m_reach;  // less than what is short
   const auto thicknessOf = [](const Point& a, const Point& b, const Point& c) {
     const double longest2 = std::max({distance2(a, b), distance2(b, c), distance2(c, a)});
     return longest2 > 0 ? cross(b - a, c - a).length() / std::sqrt(longest2) : 0;
@@ -242,10 +242,16 @@ bool Replacement::swapLongest(TopoMeshFace face) {
   return true;
 }
 
-// Sorted by their vertices, then by their owners.
+// Sorted by their vertices, then by their owners. Where what was short has gone, two triangles may
+// have closed on each other: without them, those beside them meet.
 std::vector<Replacement::Corner> Replacement::findCorners() const {
+  const auto isClosed = [](TopoMeshEdge edge) {
+    return edge.twin() && edge.twin().prev().firstVertex() == edge.prev().firstVertex();
+  };
   std::vector<Corner> corners;
   for (TopoMeshFace face = m_topo.firstFace(); face; face = face.next()) {
+    if (isClosed(face.edge()) || isClosed(face.edge().next()) || isClosed(face.edge().prev()))
+      continue;
     for (const TopoMeshEdge edge : {face.edge(), face.edge().next(), face.edge().prev()})
       corners.push_back(
           {int(edge.firstVertex().hash()), m_ownerOf[face.hash()], int(corners.size())});

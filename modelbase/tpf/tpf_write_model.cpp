@@ -1,7 +1,5 @@
 #include "modelbase/tpf/tpf_write_model.h"
 
-#include <sys/stat.h>
-
 #include <algorithm>
 #include <cerrno>
 
@@ -12,9 +10,9 @@
 #include "modelbase/model/references.h"
 #include "modelbase/product/external_shape.h"
 #include "modelbase/texture/file_channels.h"
+#include "modelbase/tpf/package_writer.h"
 #include "modelbase/tpf/tpf.h"
 #include "modelbase/tpf/tpf_read_model.h"
-#include "modelbase/tpf/tpf_registry.h"
 
 // A written model must hold the new names of its textures and external models, so these are placed
 // first, depth first, and renamed in memory as they are; a failure gives the old names back. The
@@ -37,11 +35,6 @@ IString nameOfModel(const model& source, const IString& otherwise) {
 
 IString nameForMessages(const model& source) {
   return source.file.isFilenameSet() ? source.file.getModelLocation() : u"model";
-}
-
-bool isUnpackedPackage(const IString& folder) {
-  return krOS::doesFileExist(Filename(folder, kPackageMarkEntry)) &&
-         krOS::doesFileExist(Filename(folder, kPackageMasterEntry));
 }
 
 }  // namespace
@@ -580,12 +573,12 @@ bool tpf_write_model::refuseOneOfTwo(const IString& part) const {
 bool tpf_write_model::finalizeOutput() {
   if (!putFilesInPlace()) return false;
   if (m_strategy != kPackage) return true;
-  if (!writePackageFile(kPackageMasterEntry, CString(m_master.file.newName.asUTF8()) + '\n') ||
-      !writePackageFile(kPackageMarkEntry, "") ||
-      !writePackageFile(u"index.txt", m_index.asText(m_master.file.newName)))
-    return false;
-  return m_operations.getStatus(m_filename).isDirectory() ? replaceFolderByPackage()
-                                                          : writePackage(m_filename, 0666);
+  const package_writer package(m_locator->getBaseFolder(), m_filename);
+  if (package.addText(kPackageMasterEntry, CString(m_master.file.newName.asUTF8()) + '\n') &&
+      package.addText(kPackageMarkEntry, "") &&
+      package.addText(u"index.txt", m_index.asText(m_master.file.newName)))
+    m_package = package.write();
+  return bool(m_package);
 }
 
 bool tpf_write_model::putFilesInPlace() {
@@ -618,84 +611,6 @@ bool tpf_write_model::putFilesInPlace() {
     return fail(file->getFilename());
   }
   return true;
-}
-
-bool tpf_write_model::writePackageFile(const IString& name, const CString& content) const {
-  const IString path = Filename::join(m_locator->getBaseFolder(), name);
-  ioBufferedStreamOutput file;
-  file.openFile(path);
-  file.writeData(content.asChar(), content.length());
-  file.close();
-  if (file.getStatus() == ioBufferedStream::kGood) return true;
-  m_output.error("Error writing to package master file: %S\n", path);
-  return false;
-}
-
-bool tpf_write_model::writePackage(const IString& path, int mode) {
-  krOS::ProtectedWrite file(path);
-  if (!file.init()) {
-    m_output.error("Attempt to overwrite the final file failed: %S\n", path);
-    return false;
-  }
-  if (!copyDirToPackage(file, mode)) return false;
-  // Opened before it gets into its place: a model that can't read its package would lose all that
-  // lies there with the next saving.
-  m_package = new tpf_read_model(file.getTempFilename().getPath());
-  // Unloaded data outlives the renaming of its file, which stays open, but not an overwriting.
-  const bool isSafe =
-      m_package->isTPFPackageFile() &&
-      (!file.usesCopyStrategy() || tpf_registry::getInstance().preserveUnloadedData(path));
-  if (isSafe && file.finalize()) return true;
-  m_output.error("Error finishing the write to the package: %S\n", path);
-  return false;
-}
-
-// The folder goes only if it is a package that was unpacked, and only when the new one is in its
-// place. Who could not look into it may not read that either.
-bool tpf_write_model::replaceFolderByPackage() {
-  const Filename folder(absolutePath(m_filename));
-  const auto newNameBeside = [&](const IString& base) {
-    return Filename(folder.dirname().getPath(), krOS::randomName(base, u"tovratmp"));
-  };
-  const Filename package = newNameBeside(u"package"), away = newNameBeside(folder.basename());
-  const bool mayGo = isUnpackedPackage(m_filename);
-  struct stat info {};
-  stat(krOS::systemPath(m_filename).asChar(), &info);
-  if (mayGo && !writePackage(package.getPath(), (info.st_mode & 0066) | 0600)) return false;
-  if (mayGo && krOS::fileRename(folder, away).num() == 0) {
-    if (krOS::fileRename(package, folder).num() == 0) {
-      m_operations.deleteDirectory(away.getPath());
-      return true;
-    }
-    krOS::fileRename(away, folder);
-  }
-  m_output.error("Error deleting the target, which is a directory: %S\n", m_filename);
-  if (mayGo) m_output.error("The package was written to: %S\n", package.getPath());
-  return false;
-}
-
-bool tpf_write_model::copyDirToPackage(krOS::ProtectedWrite& target, int mode) const {
-  const IString& path = target.getTempFilename().getPath();
-  ioPackageFile package;
-  if (package.create(path, target.create(mode)).num() != 0) {
-    m_output.error("Error writing to final package: %S\n", path);
-    return false;
-  }
-  const IString& folder = m_locator->getBaseFolder();
-  krOS::DirectoryIterator at(folder);
-  for (; at.valid(); at.next()) {
-    if (!at.onFile()) continue;
-    const krUtil::Error error =
-        package.addEntry(at.getName(), at.getName().substr(folder.length() + 1), false);
-    if (error.num() == 0) continue;
-    m_output.error("Error adding entry to package: %s\n", error.message());
-    return false;
-  }
-  krUtil::Error error =
-      at.isComplete() ? package.update() : krUtil::Error(1, "cannot read %S", folder);
-  if (error.num() == 0) error = package.close();
-  if (error.num() != 0) m_output.error("Error writing the package: %s\n", error.message());
-  return error.num() == 0;
 }
 
 // Afterwards all is as if the models had been read from the new files, each from the last one that

@@ -113,10 +113,6 @@ class tpf_write_model {
   bool refuseOneOfTwo(const IString& part) const;
   bool finalizeOutput();
   bool putFilesInPlace();
-  bool writePackageFile(const IString& name, const krString::CString& content) const;
-  bool writePackage(const IString& path, int mode);
-  bool replaceFolderByPackage();
-  bool copyDirToPackage(krOS::ProtectedWrite& target, int mode) const;
   void adoptNewFiles();
   void noteStates();
 

@@ -41,6 +41,10 @@ class reparameterizeMesh {
   //
   // Lengths in the UVs are the true ones divided by the square root of the mesh's area over that of
   // its UVs, see meshArea; exactly so where nothing is stretched.
+  //
+  // What is curved both ways, such as a gore of a dome, is stretched inside, while its outline
+  // keeps its proportions. So for a pattern whose seams fit, take the length of the outline over
+  // that in the UVs instead; the seams of a quarter of a dome differ by 6 %.
   bool flatten(krUtil::Progress& progress);
   bool flatten();
 

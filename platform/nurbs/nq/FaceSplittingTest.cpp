@@ -102,6 +102,26 @@ TEST(FaceSplitting, PlaneFaces) {
   expectSplit("touches the hole", withHole(), lines({{0, 0.7, 1, 0.7}}), 1);
 }
 
+// Rounding makes a straight cut turn back and forth, here at 0.4 and right behind that.
+TEST(FaceSplitting, AStraightCutIsOneEdge) {
+  constexpr double kNoise = 1e-13, a = 0.4, b = 0.4005;
+  const double steps[] = {a * b, a * b - (a + b) / 2, (1 - a) * (1 - b)};  // of (t - a) (t - b)
+  nq_spline* line = nq_Bez_get(3, 0, 0, 2);
+  nq_cnd* node = line->first;
+  for (int i = 0; i < 3; ++i, node = node->next) {
+    node->next->crd[0] = node->crd[0] + kNoise / 3 * steps[i];
+    node->next->crd[1] = (i + 1) / 3.0;
+  }
+  const Curve cut(nq_crv_bs(line));
+  nq_surface* plane = nq_srf_pln(O, X, Y);
+  nq_srf_chv_lnu(plane, -0.5, 0.5);
+  const Shell shell(nq_sh_face(nq_face_srf(plane)));
+  int added, e1, e2;
+  EXPECT_EQ(nq_f_split_t(shell->face, nullptr, cut, 0, 0.001, 0, &added, &e1, &e2), 0);
+  EXPECT_EQ(added, 1);
+  for (const nq_face* part : Ring(shell->face)) EXPECT_EQ(nq_count(part->bnd), 4);
+}
+
 TEST(FaceSplitting, ClosedSurfaces) {
   int err = 0;
   const auto sphere = [&] { return nq_face_srf(nq_srf_sph(O, 2, &err)); };

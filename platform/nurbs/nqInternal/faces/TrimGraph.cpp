@@ -157,20 +157,27 @@ void TrimGraph::addWithinSeams(const nq_spline* s) {
   }
 }
 
-// In pieces that rise or fall in u, which can't cross themselves.
+// In pieces that rise or fall in u, which can't cross themselves. They do so by more than the
+// tolerance: rounding turns a straight cut back and forth, and would break it into several edges.
 void TrimGraph::addCutting(const nq_spline* s) {
   double d[2];
   if (s->dim != 2 || nq_domain(s, d) != 0) return;
   std::vector<double> cuts = {d[0]};
+  const auto isPiece = [&](double from, double to) {
+    double A[2], B[2];
+    nq_eval1_0(from, s, A);
+    nq_eval1_0(to, s, B);
+    return to - from > 100 * NQ_tol_knot && std::abs(B[0] - A[0]) * m_scale[0] > m_tol;
+  };
   if (s->deg > 1) {
     const double U[2] = {1, 0};
     nq_bs_pt* turns = nullptr;
     nq_ext_dir_bs(U, s, &turns, nullptr);
     for (const nq_bs_pt* turn : Ring(turns))
-      if (turn->t - cuts.back() > 100 * NQ_tol_knot && d[1] - turn->t > 100 * NQ_tol_knot)
-        cuts.push_back(turn->t);
+      if (isPiece(cuts.back(), turn->t)) cuts.push_back(turn->t);
     nq_db_bs_pt(turns);
   }
+  if (cuts.size() > 1 && !isPiece(cuts.back(), d[1])) cuts.pop_back();
   cuts.push_back(d[1]);
   for (size_t i = 0; i + 1 < cuts.size(); ++i)
     if (nq_spline* part = nq_bs_trim(cuts[i], cuts[i + 1], s))

@@ -135,6 +135,28 @@ TEST(SurfaceIntersection, Offsets) {
     }
 }
 
+// A large ball in the groove around a waist: the surfaces turn by a full round within little
+// length.
+TEST(SurfaceIntersection, OffsetsManyTimesTheSurfacesSize) {
+  const double slope = 0.1, foot[3] = {94, 0, -110}, waist[3] = {83, 0, 0}, head[3] = {94, 0, 110};
+  int err = 0;
+  const Spline lower(nq_bs_line_2pt(foot, waist, 3)), upper(nq_bs_line_2pt(waist, head, 3));
+  const Surface a = nq_srf_rev_seg_fit(lower, O, Z, 0, 2 * pi, 0, 0, &err),
+                b = nq_srf_rev_seg_fit(upper, O, Z, 0, 2 * pi, 0, 0, &err);
+  double P[3], N[3];
+  nq_eval2_0normal(0, 0, a, 1, P, N);
+  for (double r : {100, 500, 1000}) {
+    SCOPED_TRACE(r);
+    const Owned<nq_osrf> s(nq_srf_prc_off(a, N[0] > 0 ? r : -r)),
+        t(nq_srf_prc_off(b, N[0] > 0 ? r : -r));
+    nq_Hsegs h{s, t, 0, 0.01, 0, nullptr};
+    EXPECT_EQ(nq_xss_3cvs(&h), 0);
+    EXPECT_EQ(h.n, 1);
+    EXPECT_NEAR(checkedLength(h), 2 * pi * (83 + r * std::hypot(1, slope)), 0.1);
+    nq_db_Hsegs_contents(&h);
+  }
+}
+
 // Surfaces that share an edge, a part or a point.
 TEST(SurfaceIntersection, Contacts) {
   int err = 0;

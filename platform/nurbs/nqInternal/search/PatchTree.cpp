@@ -177,28 +177,45 @@ void PatchTree::group(int i, const std::vector<Node>& patches, int across, int u
   }
 }
 
+// That with the longer sides of the control net. An offset lengthens or shortens them by what it
+// moves their one end more than the other: around a thin rod, far out, they are the longer ones.
+int PatchTree::longerDirection(const Node& node) const {
+  const int wu = m_deg[0] + 1, wv = m_deg[1] + 1;
+  const double* P = points(node);
+  const auto leg = [&](int from, int step) {
+    const Four A = loadFour(P + 4 * from), B = loadFour(P + 4 * (from + step));
+    return m_rational ? B / B[3] - A / A[3] : B - A;
+  };
+  Four stretch[2] = {};
+  for (int corner = 0; corner < 4 && m_offset != 0; ++corner) {
+    const int atU = corner / 2, atV = corner % 2;
+    const Four U = leg(atU * (wu - 2) * wv + atV * (wv - 1), wv),
+               V = leg(atU * (wu - 1) * wv + atV * (wv - 2), 1);
+    const double u[3] = {U[0], U[1], U[2]}, v[3] = {V[0], V[1], V[2]};
+    double N[3];
+    nq_V_AxB(u, v, N);
+    if (!nq_V_unit(N, N, 3)) nq_V_copy(node.axis, N, 3);  // at a pole
+    const Four half = m_offset / 2 * Four{N[0], N[1], N[2], 0};
+    stretch[0] += atU ? half : -half;
+    stretch[1] += atV ? half : -half;
+  }
+  double longest[2] = {};
+  const auto measure = [&](int dir, const Four& side) {
+    const Four D = m_deg[dir] * side + stretch[dir];
+    longest[dir] = std::max(longest[dir], D[0] * D[0] + D[1] * D[1] + D[2] * D[2]);
+  };
+  for (int a = 0; a < wu; ++a)
+    for (int b = 0; b < wv; ++b) {
+      if (a + 1 < wu) measure(0, leg(a * wv + b, wv));
+      if (b + 1 < wv) measure(1, leg(a * wv + b, 1));
+    }
+  return longest[0] >= longest[1] ? 0 : 1;
+}
+
 int PatchTree::children(int i) {
   if (m_nodes[i].child >= 0) return m_nodes[i].child;
   const int wu = m_deg[0] + 1, wv = m_deg[1] + 1, size = 4 * wu * wv;
-
-  // Halve across the longer sides of the control net.
-  const double* P = points(m_nodes[i]);
-  double longest[2] = {};
-  for (int a = 0; a < wu; ++a)
-    for (int b = 0; b < wv; ++b, P += 4) {
-      const double w = m_rational ? P[3] : 1;
-      const auto leg = [&](const double* Q) {
-        double d2 = 0;
-        for (int c = 0; c < 3; ++c) {
-          const double d = P[c] / w - Q[c] / (m_rational ? Q[3] : 1);
-          d2 += d * d;
-        }
-        return d2;
-      };
-      if (a + 1 < wu) longest[0] = std::max(longest[0], leg(P + 4 * wv) * m_deg[0] * m_deg[0]);
-      if (b + 1 < wv) longest[1] = std::max(longest[1], leg(P + 4) * m_deg[1] * m_deg[1]);
-    }
-  const int dir = longest[0] >= longest[1] ? 0 : 1;
+  const int dir = longerDirection(m_nodes[i]);
 
   const int child = int(m_nodes.size());
   Node left = m_nodes[i];

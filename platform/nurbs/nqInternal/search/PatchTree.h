@@ -51,6 +51,7 @@ class PatchTree {
  private:
   void setBox(Node& node) const;
   void findNormals(Node& node) const;
+  int longerDirection(const Node& node) const;
   void group(int i, const std::vector<Node>& patches, int across, int u0, int u1, int v0, int v1);
 
   int m_deg[2];

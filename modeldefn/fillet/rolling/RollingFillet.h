@@ -3,8 +3,9 @@
 #include "modeldefn/fillet/rails/OneRail.h"
 
 // The fillet that a ball leaves behind as it rolls between two sides, each a set of surfaces or
-// faces. The result is `filSrf` of the header; trim/TrimCurves.h tells how it gets into a solid.
-// Sides that meet in two places have no rail: each place needs a call with its edges (RoundEdge.h).
+// faces. One that is given twice spoils the rail. The result is `filSrf` of the header;
+// trim/TrimCurves.h tells how it gets into a solid. Sides that meet in two places have no rail:
+// each place needs a call with its edges (RoundEdge.h).
 
 // Builds *header when it is null, else does again what depends on a changed argument; the caller
 // frees it, also after a failure. The surfaces are borrowed; other ones are read only by a new

@@ -12,6 +12,10 @@ namespace krModeling::CNetTopo {
 // surface first gets an edge along the seam, and one that lacks parameter curves gets those. It
 // must not outlive the topology and the tolerances. For models in metres NQ_tol_dist has to be a
 // thousandth of its value.
+//
+// To keep one side of a solid, delete the faces on the other with a Deleter. The edges in the plane
+// then have one coedge; poles have one too, but no curve. Each outline gets a face, with a loop for
+// each hole, and that its surface by setPlanarCapSurface. Then call orientOutwards.
 class IntersectSurface {
  public:
   IntersectSurface(Topology& topology, const Tolerances& tolerances)

@@ -40,24 +40,37 @@ class Leg {
   }
   bool goesOn(double t) const { return m_end ? t > joint() : t < joint(); }
 
-  // The k-th row's point, and its derivative. Beyond the joint it keeps its pace, and its bend
-  // until it has turned by as much as it may. Its polynomials would soon turn back, even on a line.
+  // The k-th row's point, and its derivative. Beyond the joint it keeps its pace, and for some way
+  // its bend. Its polynomials would soon turn back, even on a line.
   std::pair<Vector, Vector> at(double t, int k) const {
-    double P[3 * kMostSectionPoints], D[3 * kMostSectionPoints], D2[3 * kMostSectionPoints];
-    nq_eval1_2(goesOn(t) ? joint() : t, m_old, P, D, D2);
+    double P[3 * kMostSectionPoints], D[3 * kMostSectionPoints];
+    nq_eval1_1(goesOn(t) ? joint() : t, m_old, P, D);
     const Vector start = pointOf(P, k), velocity = pointOf(D, k), T = unit(velocity);
     if (!goesOn(t)) return {start, velocity};
     const double speed = velocity.length(), way = (t - joint()) * speed;
-    Vector N = across(pointOf(D2, k), T) / (speed * speed);
-    const double bend = N.length(), most = m_changes[k].mostTurn;
+    Vector N = m_changes[k].bend;
+    const double bend = N.length();
     if (!makeUnit(N)) return {start + way * T, velocity};
+    const double most = std::min(bend * m_changes[k].bentWay, std::numbers::pi / 2);
     const double turn = std::clamp(bend * way, -most, most);
     const Vector ahead = std::cos(turn) * T + std::sin(turn) * N;
     return {start + (std::sin(turn) * T + (1 - std::cos(turn)) * N) / bend +
                 (way - turn / bend) * ahead,
             speed * ahead};
   }
-  void limitTurn(int k, double radians) { m_changes[k].mostTurn = radians; }
+
+  // The curvature of the k-th row at the joint, times its normal.
+  Vector bendOf(int k) const {
+    double P[3 * kMostSectionPoints], D[3 * kMostSectionPoints], D2[3 * kMostSectionPoints];
+    nq_eval1_2(joint(), m_old, P, D, D2);
+    const Vector velocity = pointOf(D, k);
+    return across(pointOf(D2, k), unit(velocity)) / velocity.length2();
+  }
+  // So far beyond the joint.
+  void keepBend(int k, double way) {
+    m_changes[k].bend = bendOf(k);
+    m_changes[k].bentWay = way;
+  }
 
   // Whether that much of it is left.
   bool canEndAt(double t) const {
@@ -99,7 +112,9 @@ class Leg {
   // Of a row's parameter at the joint, and where the change begins.
   struct Change {
     double by = 0, start = 0;
-    double mostTurn = 0;  // beyond the joint
+    // Beyond the joint.
+    Vector bend;
+    double bentWay = 0;
   };
 
   Interval range() const { return domainOf(m_piece); }
@@ -230,9 +245,11 @@ bool meetInMitre(nq_spline* A, nq_spline* B, int first, const MitreLimits& limit
     const auto [P, D] = legs[0].at(legs[0].joint(), k);
     const auto [Q, E] = legs[1].at(legs[1].joint(), k);
     if (distance(P, Q) <= kApart * limits.tol || sineBetween(unit(D), unit(E)) < kCrease) continue;
-    // The sharper the corner, the straighter they go on, or they might never cross.
+    // Where they bend apart, they soon go straight on, or they might never cross. Where they bend
+    // alike, as on a curved side, they do so all the way, or they would pass each other.
     const double half = radiansBetween(unit(D), -unit(E)) / 2;
-    for (Leg& leg : legs) leg.limitTurn(k, half * std::sin(half));
+    const double parting = (legs[0].bendOf(k) - legs[1].bendOf(k)) * unit(P - Q);
+    for (Leg& leg : legs) leg.keepBend(k, parting > 0 ? half * std::sin(half) / parting : HUGE_VAL);
     const auto crossing = crossingOf(legs[0], legs[1], k);
     const Vector ends[] = {P, Q};
     bool fits = crossing && crossing->gap < limits.widest;

@@ -292,6 +292,30 @@ TEST(Tube, IsRoundUpToItsMitre) {
   }
 }
 
+// Beyond the corner both legs have to bend with the hill, or they pass each other.
+TEST(Tube, IsNotPinchedAtASharpCornerOnAHill) {
+  const LeakWatch watch;
+  const Surface ground = hill();
+  const double ends[][2] = {{0.34, 0.6}, {0.26, 0.6}}, corner[] = {0.3, 0.3};
+  TubeJob job;
+  job.add(0, hill().release());
+  job.addRail(0, 0, uvLine(ends[0][0], ends[0][1], corner[0], corner[1]));
+  job.addRail(0, 0, uvLine(corner[0], corner[1], ends[1][0], ends[1][1]));
+  job.in.radius = 0.5;
+  ASSERT_EQ(job.build({}), 1);
+  double nearest = HUGE_VAL;
+  for (int i = 0; i <= 1000; ++i) {
+    const Vector P = job.at(i / 1000.0, i % 23 / 22.0);
+    for (const double* end : ends)
+      for (int k = 0; k <= 200; ++k) {
+        const double uv[] = {std::lerp(corner[0], end[0], k / 200.0),
+                             std::lerp(corner[1], end[1], k / 200.0)};
+        nearest = std::min(nearest, distance(P, evalSurface(ground, uv, 0)->P));
+      }
+  }
+  EXPECT_GT(nearest, 0.9 * job.in.radius);
+}
+
 // A tube of radius 2 along the x axis on the plane z = 0.
 class TubeOnPlane : public testing::Test {
  protected:

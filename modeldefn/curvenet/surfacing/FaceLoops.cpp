@@ -532,8 +532,7 @@ bool JoinedCurves::isJoint(const CNetCrvTopo::Vertex& vertex) {
   return directions[0] * directions[1] < -kStraight;
 }
 
-// The pieces that hang together with a curve over joints, in its direction; of a closed curve only
-// that one, since the search needs two ends.
+// The pieces that hang together with a curve over joints, in its direction.
 FaceLoop JoinedCurves::chainThrough(CNetCrvTopo::Curve* curve) {
   std::deque<LoopEdge> chain{{curve, false}};
   const auto beyond = [](const CNetCrvTopo::Vertex& joint, const LoopEdge& edge) {
@@ -542,7 +541,7 @@ FaceLoop JoinedCurves::chainThrough(CNetCrvTopo::Curve* curve) {
   while (isJoint(*chain.back().end())) {
     const CNetCrvTopo::Vertex* joint = chain.back().end();
     CNetCrvTopo::Curve* next = beyond(*joint, chain.back());
-    if (next == curve) return {{curve, false}};
+    if (next == curve) return {chain.begin(), chain.end()};
     chain.push_back({next, next->refs[0]->vertex != joint});
   }
   while (isJoint(*chain.front().start())) {
@@ -550,12 +549,13 @@ FaceLoop JoinedCurves::chainThrough(CNetCrvTopo::Curve* curve) {
     CNetCrvTopo::Curve* next = beyond(*joint, chain.front());
     chain.push_front({next, next->refs[0]->vertex == joint});
   }
-  if (chain.front().start() == chain.back().end()) return {{curve, false}};
   return {chain.begin(), chain.end()};
 }
 
+// Null also for closed curves in pieces, since the search needs two ends.
 krNQ::NQSharedHandle<nq_spline> JoinedCurves::join(const FaceLoop& chain) {
   if (chain.size() == 1) return chain[0].curve->spline;
+  if (chain.front().start() == chain.back().end()) return {};
   std::vector<OwnedSpline> pieces;
   for (const LoopEdge& piece : chain) {
     const nq_spline* spline = piece.curve->spline.get();

@@ -52,8 +52,8 @@ std::vector<PlaceBesidePlanes> findPlanes(const CompactMesh& surface,
     for (int i = 0; i < 3; ++i) {
       planes[triangle[i]].add(normal, shares[pieceOf[t]]);
       if (!border.isBitSet(3 * t + i)) continue;
-      const Normal outwards(cross(corner(nextCorner(i)) - corner(i), normal));
-      for (const int v : {triangle[i], triangle[nextCorner(i)]}) planes[v].add(outwards, 1);
+      const Normal inwards(cross(normal, corner(nextCorner(i)) - corner(i)));
+      for (const int v : {triangle[i], triangle[nextCorner(i)]}) planes[v].add(inwards, 1);
     }
   }
   return planes;

@@ -12,9 +12,10 @@ namespace krGeom {
 double meshReach(const CompactMesh& mesh);
 
 // Where the vertices come to lie when the faces of each piece move outwards, by the given share of
-// a few steps of a float, and borders by the whole of that. So what touches passes through each
-// other, also if it lies apart by rounding. Where all shares differ, no two faces lie in one plane,
-// no corner on an edge, and no four vertices in one plane.
+// a few steps of a float. So faces that touch pass through each other, also if they lie apart by
+// rounding. Borders draw back by the whole of that: sheets stay as they are, so those that only
+// meet there, or end on a body, need no cut. Where all shares differ, no two faces lie in one
+// plane, no corner on an edge, and no four vertices in one plane.
 std::vector<krLinear::Point> growPieces(const CompactMesh& surface,
                                         const MeshTriAdjTris& neighbours, const Array<int>& pieceOf,
                                         const std::vector<double>& shares);

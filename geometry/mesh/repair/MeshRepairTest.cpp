@@ -454,6 +454,13 @@ TEST(MeshRepair, SheetsThatCrossStayWhole) {
   }
 }
 
+TEST(MeshRepair, SheetsThatOnlyMeetAreNotCut) {
+  CompactMesh mesh =
+      makeStrips({{{0, 0}, {3, 0}}, {{1, 0}, {1, 2}}, {{1, 2}, {3, 2}}, {{3, 0}, {3, 2}}});
+  EXPECT_TRUE(meshUniteBodies(mesh));
+  EXPECT_EQ(mesh.getNumTriangles(), 8);
+}
+
 TEST(MeshRepair, SheetsOfWhichHundredsCrossStayAsTheyAre) {
   std::vector<Line> lines;
   for (int i = 0; i < 260; ++i) {

@@ -18,8 +18,8 @@ namespace krGeom {
 // to there at most. The copy of a bowl whose radius is less than the distance may stand above its
 // rim like a dome. Outwards, places between fins of different heights, or whose sides lean by more
 // than 18 degrees, may be enclosed twice, and count so in the volume. Along rims that are rough, as
-// where a scan was cut, the result may cross itself. The mesh and what was derived from it are
-// referred to.
+// where a scan was cut, the result may cross itself: MeshRepair mends that, turned outward and with
+// checkSelfIntersection(true). The mesh and what was derived from it are referred to.
 class MeshOffset {
  public:
   // The octree isn't looked at, and may be any. A negative distance thickens outwards, and the

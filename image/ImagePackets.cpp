@@ -7,6 +7,8 @@
 #include <utility>
 #include <vector>
 
+#include "io/MemberPacketType.h"
+
 namespace krImage::packetFile {
 namespace {
 
@@ -55,19 +57,6 @@ void readElements(ioReadContext& context, Element element, void* to, int count) 
   }
 }
 
-class imagePacket : public ioPacketType {
- public:
-  imagePacket(const char* name, ReadInterface* reader, void (ReadInterface::*member)())
-      : ioPacketType(name), m_reader(reader), m_member(member) {}
-  void read(ioClientReadContext&) override {
-    if (m_reader) (m_reader->*m_member)();
-  }
-
- private:
-  ReadInterface* m_reader;
-  void (ReadInterface::*m_member)();
-};
-
 std::mutex sReadersMutex;
 std::vector<std::pair<ioReadContext*, ReadInterface*>>& readers() {
   static auto& sReaders = *new std::vector<std::pair<ioReadContext*, ReadInterface*>>;
@@ -78,7 +67,7 @@ std::vector<std::pair<ioReadContext*, ReadInterface*>>& readers() {
 
 void registerTypes(ioPacketRegistry* registry, ReadInterface* reader) {
   const auto add = [&](const char* name, void (ReadInterface::*member)()) {
-    registry->supportedType(new imagePacket(name, reader, member));
+    registry->supportedType(new ioMemberPacketType(name, reader, member));
   };
   add("kr.ub.image", &ReadInterface::readImage);
   add("kr.ub.image.parcel", &ReadInterface::readImageParcel);

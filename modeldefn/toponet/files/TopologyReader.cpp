@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include "io/MemberPacketType.h"
 #include "krLinear/packets.h"
 #include "krString/packets.h"
 #include "modeldefn/toponet/core/Invariants.h"
@@ -12,23 +13,6 @@ namespace {
 
 // Marks of records, beside the one that findBrokenInvariant uses.
 constexpr std::uint8_t kAlive = 2, kCreated = 4;
-
-class CNetPacket : public ioPacketType {
- public:
-  using Read = void (TopologyReader::*)();
-  CNetPacket(const std::string& name, TopologyReader* reader, Read read)
-      : ioPacketType(name.c_str()), m_reader(reader), m_read(read) {}
-  void read(ioClientReadContext& client) override {
-    if (m_reader)
-      (m_reader->*m_read)();
-    else
-      client.getReadContext().invalidPacket();
-  }
-
- private:
-  TopologyReader* m_reader;
-  Read m_read;
-};
 
 void visitRecord(Entity entity, auto visit) {
   if (entity.asVertex()) visit(entity.as<VertexData>());
@@ -57,8 +41,8 @@ TopologyReader::Draft::~Draft() {
 template <class... Records>
 void TopologyReader::registerRecordTypes(ioPacketRegistry& registry, TopologyReader* reader) {
   using R = TopologyReader;
-  const auto add = [&](const char* word, const char* suffix, CNetPacket::Read read) {
-    registry.supportedType(new CNetPacket(packetName(word, suffix), reader, read));
+  const auto add = [&](const char* word, const char* suffix, void (R::*read)()) {
+    registry.supportedType(new ioMemberPacketType(packetName(word, suffix).c_str(), reader, read));
   };
   const auto addEdits = [&]<class... Values>() {
     (add(kPacketWord<Values>, "Edit", &R::readEdit<Values>), ...);

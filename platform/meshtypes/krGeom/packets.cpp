@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "io/MemberPacketType.h"
+
 // The packet: version, number of vertices, channels (number; name, components, floats of each, the
 // vertices first), the mark for computed normals, triangles, triangle normals, lines, and the four
 // sequences. A later version adds chunks at the end.
@@ -24,17 +26,6 @@ bool isSound(const MeshSequence& runs, int numVertices) {
   }
   return sum == runs.numIndices() && areVertices(runs.indices(), runs.numIndices(), numVertices);
 }
-
-class MeshPacket : public ioPacketType {
- public:
-  explicit MeshPacket(ReadInterface* reader) : ioPacketType(kMeshPacket), m_reader(reader) {}
-  void read(ioClientReadContext&) override {
-    if (m_reader) m_reader->readMesh();
-  }
-
- private:
-  ReadInterface* m_reader;
-};
 
 // Fills an empty mesh. What is damaged is left out, and a wrong count ends the reading, since
 // nothing behind it can make sense.
@@ -150,7 +141,7 @@ void writeRuns(ioWriteContext& out, const MeshSequence& runs, int numVertices) {
 }  // namespace
 
 void registerTypes(ioPacketRegistry* registry, ReadInterface* reader) {
-  registry->supportedType(new MeshPacket(reader));
+  registry->supportedType(new ioMemberPacketType(kMeshPacket, reader, &ReadInterface::readMesh));
 }
 
 void ReadInterface::readMesh() {

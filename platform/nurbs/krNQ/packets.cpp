@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "io/MemberPacketType.h"
 #include "io/ReadContext.h"
 #include "io/WriteContext.h"
 
@@ -135,19 +136,6 @@ void readHandle(ioReadContext& context, const kr::unordered_map<void*, kr::Refer
   object = place == known.end() ? kr::Reference<T>() : place.value();
 }
 
-class PacketType : public ioPacketType {
- public:
-  PacketType(const char* name, ReadInterface* reader, void (ReadInterface::*read)())
-      : ioPacketType(name), m_reader(reader), m_read(read) {}
-  void read(ioClientReadContext&) override {
-    if (m_reader) (m_reader->*m_read)();
-  }
-
- private:
-  ReadInterface* m_reader;
-  void (ReadInterface::*m_read)();
-};
-
 }  // namespace
 
 void WriteInterface::writeNQCompactSplineHandle(const kr::Reference<nqCompactSpline>& spline) {
@@ -169,8 +157,8 @@ void ReadInterface::readSurface() {
 }
 
 void registerPackets(ReadInterface* reader, ioPacketRegistry& registry) {
-  registry.supportedType(new PacketType(kSplineType, reader, &ReadInterface::readSpline));
-  registry.supportedType(new PacketType(kSurfaceType, reader, &ReadInterface::readSurface));
+  registry.supportedType(new ioMemberPacketType(kSplineType, reader, &ReadInterface::readSpline));
+  registry.supportedType(new ioMemberPacketType(kSurfaceType, reader, &ReadInterface::readSurface));
 }
 
 }  // namespace krNQ

@@ -1,7 +1,6 @@
 #include "geometry/topo/MeshConvertRep.h"
 
 #include <algorithm>
-#include <numeric>
 
 #include "geometry/topo/MeshTwin.h"
 #include "krOS/StopWatch.h"
@@ -47,8 +46,7 @@ TopoMesh& MeshConvertRep::extract() {
   watch.start();
   m_vertices = listBits(m_vertexSelection);
   m_triangles = listBits(m_triangleSelection);
-  m_topoVertices.resize(m_vertices.size());
-  std::iota(m_topoVertices.begin(), m_topoVertices.end(), 0);
+  m_isRemoved.resize(m_vertices.size());
   m_topoMesh.reserve(m_vertices.size(), m_triangles.size());
   Array<int> places(m_mesh.getNumVertices());
   for (int k = 0; k < m_vertices.size(); ++k) {
@@ -67,7 +65,7 @@ TopoMesh& MeshConvertRep::extract() {
 
 TopoMeshVertex MeshConvertRep::getTopoMeshVertex(int vertex) const {
   const int place = find(m_vertices, vertex);
-  return {&m_topoMesh, place < 0 ? -1 : m_topoVertices[place]};
+  return {&m_topoMesh, place < 0 || m_isRemoved.isBitSet(place) ? -1 : place};
 }
 int MeshConvertRep::getCompactMeshIndex(TopoMeshVertex vertex) const {
   const std::size_t place = vertex.hash();

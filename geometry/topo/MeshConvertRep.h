@@ -44,8 +44,8 @@ class MeshConvertRep {
   BitVector m_triangleSelection;
   BitVector m_vertexSelection;
   TopoMesh m_topoMesh;
-  Array<int> m_vertices;      // ascending: number k became the k-th vertex,
-  Array<int> m_topoVertices;  // which may have been replaced by another, or removed: -1
+  Array<int> m_vertices;  // ascending: number k became the k-th vertex
+  BitVector m_isRemoved;  // of these
 
  private:
   Array<int> m_triangles;  // number k became the k-th face

@@ -52,23 +52,13 @@ TopoMesh& MeshModifyRep::extract() {
 
 // Among the vertices that were converted, -1 for others.
 int MeshModifyRep::placeOf(TopoMeshVertex vertex) const {
-  int place = int(vertex.hash());
-  if (place >= m_topoVertices.size()) {
-    const auto replacement = m_placeOfReplacement.find(vertex);
-    place = replacement == m_placeOfReplacement.end() ? -1 : replacement.value();
-  }
-  return place >= 0 && m_topoVertices[place] == int(vertex.hash()) ? place : -1;
+  const int place = int(vertex.hash());
+  const bool isThere = place >= 0 && place < m_vertices.size() && !m_isRemoved.isBitSet(place);
+  return isThere ? place : -1;
 }
 
 void MeshModifyRep::removeVertex(TopoMeshVertex vertex) {
-  if (const int place = placeOf(vertex); place >= 0) m_topoVertices[place] = -1;
-}
-
-void MeshModifyRep::replaceVertex(TopoMeshVertex vertex, TopoMeshVertex by) {
-  const int place = placeOf(vertex);
-  if (place < 0) return;
-  m_topoVertices[place] = int(by.hash());
-  m_placeOfReplacement.insert(by, place);
+  if (const int place = placeOf(vertex); place >= 0) m_isRemoved.setBit(place);
 }
 
 // -1 for a new vertex.

@@ -19,9 +19,6 @@ class MeshModifyRep : public MeshConvertRep {
 
   TopoMesh& extract() override;
   void removeVertex(TopoMeshVertex vertex);
-  // Makes another vertex of the TopoMesh the one that the mesh had. To be called instead of
-  // removeVertex() for one that was deleted and made again.
-  void replaceVertex(TopoMeshVertex vertex, TopoMeshVertex by);
 
   // What each vertex of the TopoMesh has in a channel of the mesh, by its index.
   Array<float> valuesOf(const MeshAttributes& channel) const;
@@ -47,7 +44,6 @@ class MeshModifyRep : public MeshConvertRep {
 
   CompactMesh& m_targetMesh;
   BitVector m_interiorVertices;  // used by selected triangles only
-  kr::unordered_map<TopoMeshVertex, int> m_placeOfReplacement;
   bool m_editsOwnSelection = false;
 };
 

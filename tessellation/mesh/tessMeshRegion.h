@@ -153,7 +153,6 @@ kr::vector<tessMeshCorner> cornersOf(const kr::vector<VertexRef>& vertices,
 // Regions, in the order in which they were added.
 class tessMesh {
  public:
-  int getRegionCount() const { return m_regions.size(); }
   const kr::Reference<tessMeshRegion>& region(int i) const { return m_regions[i]; }
   void addRegion(const kr::Reference<tessMeshRegion>& region) { m_regions.append(region); }
 

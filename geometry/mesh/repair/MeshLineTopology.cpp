@@ -317,12 +317,10 @@ class PointPlacer {
 
 // Finds the boundaries to be turned round, so that all twins run in opposite directions. Sets at
 // most half of the bits.
-bool orient(const LineRegions& data, const std::vector<std::pair<int, int>>& ties,
-            BitVector& orientation) {
+bool orient(const LineRegions& data, BitVector& orientation) {
   const int n = data.numBoundaries();
   orientation = BitVector(n);
   std::vector<std::map<int, bool>> sameWay(n);  // by the other boundary
-  for (const auto& [a, b] : ties) sameWay[a][b] = sameWay[b][a] = false;
   bool good = true;
   data.forEach([&](const ProximityRegion& region) {
     const auto [it, isNew] = sameWay[region.boundary].emplace(region.other, region.twinReversed);
@@ -393,21 +391,16 @@ kr::Reference<Edge> Edge::getPrevOnBoundary() const {
 struct TopologyAlg::TopologyImpl {
   LineRegions data;
   BitVector orientation;
-  std::vector<std::pair<int, int>> ties;
 };
 
 TopologyAlg::TopologyAlg(const CompactMesh& mesh)
-    : m_impl(new TopologyImpl{LineRegions(mesh), {}, {}}) {}
-
-void TopologyAlg::tieTogether(int boundary, int other) {
-  m_impl->ties.emplace_back(boundary, other);
-}
+    : m_impl(new TopologyImpl{LineRegions(mesh), {}}) {}
 
 bool TopologyAlg::compute(double tolerance) {
   m_impl->data.findTwins(tolerance);
   EdgeBuilder(m_impl->data, tolerance).run();
   PointPlacer(m_impl->data, tolerance).run();
-  return orient(m_impl->data, m_impl->ties, m_impl->orientation);
+  return orient(m_impl->data, m_impl->orientation);
 }
 
 int TopologyAlg::getNumBoundaries() const { return m_impl->data.numBoundaries(); }

@@ -67,9 +67,6 @@ class TopologyAlg {
  public:
   explicit TopologyAlg(const CompactMesh& mesh);  // which must stay and not change
 
-  // Before compute(): two boundaries can only be turned together, being those of one piece.
-  void tieTogether(int boundary, int other);
-
   // False when the boundaries cannot be turned so that all twins run in opposite directions; the
   // edges are there all the same. The tolerance must be positive.
   bool compute(double tolerance);

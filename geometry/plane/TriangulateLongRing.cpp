@@ -77,7 +77,9 @@ class RingTriangles {
   // Where swapping has left a fold, fills the part of the ring around it anew. That may leave
   // another one at the part's rim.
   void mendFolds() {
-    constexpr int kRounds = 5;  // one leaves two thirds more folds, twenty take twice the time
+    // In rings with noise longer than their sides, one leaves up to twice as many folds, and twenty
+    // take two to three times as long.
+    constexpr int kRounds = 5;
     for (int round = 0; round < kRounds && hasFoldOrForbidden(); ++round) {
       for (int e = 0; e < m_corners.size(); ++e) {
         if (isFoldOrForbidden(e)) refillAround(e);
@@ -117,7 +119,9 @@ class RingTriangles {
   // Triangles that hang together always fill a smaller ring, which has their corners in the same
   // order.
   void refillAround(int edge) {
-    constexpr int kNumTriangles = 30;  // 50 take three times as long, 12 leave twice as many folds
+    // In rings with noise longer than their sides, 12 leave half as many folds again, and 50 take
+    // twice as long.
+    constexpr int kNumTriangles = 30;
     kr::vector<int> triangles{edge / 3}, ring, outside, corners;
     for (int i = 0; i < triangles.size(); ++i) {
       for (int e = 3 * triangles[i]; e < 3 * triangles[i] + 3; ++e) {
@@ -176,7 +180,7 @@ class RingTriangles {
     const double lengths = std::sqrt(a.length2() * b.length2());
     return lengths > 0 ? a * b / lengths : -1;
   }
-  // Of two triangles that share an edge, with the twins of their other sides.
+  // How good two triangles are that share an edge, also beside the twins of their other sides.
   Quality qualityOf(const Vector& first, int first1, int first2, const Vector& second, int second1,
                     int second2) const {
     Quality result{std::min(0., cosine(first, second)), first.length() + second.length()};

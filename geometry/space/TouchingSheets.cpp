@@ -26,7 +26,7 @@ using krLinear::Vector;
 constexpr double kNearlyFolded = 0.15;
 constexpr double kRounding = 1e-3;  // of the tolerance
 
-// Where on one part of a line that lies which lies beside another part of one.
+// The place on one stretch of a line that lies beside `at`, a place on another one.
 double beside(double at, double from, double to, double otherFrom, double otherTo) {
   return std::lerp(otherFrom, otherTo, (at - from) / (to - from));
 }
@@ -40,7 +40,7 @@ class SheetTurner {
     for (const double area : areas) m_areas.push_back({area, 0});
   }
 
-  // Unless others have settled it.
+  // Winds the sheets a and b alike or not, unless others have settled that.
   void settle(int a, int b, bool areWoundAlike) {
     const auto [rootA, isATurned] = find(a);
     const auto [rootB, isBTurned] = find(b);

@@ -7,7 +7,8 @@
 namespace krGeom {
 namespace {
 
-// Until visit(other) returns true, which is the result.
+// Visits the vertices that an edge or a diagonal joins to v, until visit(other) returns true. That
+// is the result, too.
 template <class Visit>
 bool visitJoined(TopoMeshVertex v, const FaceDiagonals* diagonals, const Visit& visit) {
   for (TopoMeshEdgeVertexIterator it(v); it.valid(); it.next()) {
@@ -56,8 +57,7 @@ bool passesOneTwice(kr::vector<TopoMeshVertex> ring) {
   return std::adjacent_find(ring.begin(), ring.end()) != ring.end();
 }
 
-// Of several diagonals between the same two vertices all but one become forbidden. Whether there
-// were any.
+// Forbids all but one of several diagonals between the same two vertices. Whether there were any.
 bool forbidDoubles(const kr::vector<TopoMeshVertex>& ring, const kr::vector<int>& corners,
                    BitVector& joined) {
   const int n = ring.size();
@@ -112,7 +112,9 @@ kr::vector<int> triangulateRing(const kr::vector<TopoMeshVertex>& ring,
   for (const TopoMeshVertex v : ring) points.append(v.point());
   BitVector joined = findJoined(ring, diagonals);
   kr::vector<int> corners;
-  constexpr int kTries = 10;  // one does in 98 of 100 cases, six have been the most
+  // In sheets from which random triangles were deleted, one does for 98 of 100 rings that pass a
+  // vertex several times, and six have been the most.
+  constexpr int kTries = 10;
   for (int i = 0; i < kTries; ++i) {
     if (!triangulatePolygon(points, corners, &joined, progress)) return {};
     if (!forbidDoubles(ring, corners, joined)) break;

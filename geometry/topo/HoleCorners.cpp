@@ -77,12 +77,14 @@ class CornerFinder {
   // touch otherwise have holes of their own.
   bool hangs(int loop) const { return 2 * m_numTouches[loop] > m_boundaries.getLength(loop); }
 
-  // Where layers meet, or at a slit: their edges would become one, too.
+  // Whether the two vertices have a neighbour in common, as where layers meet or at a slit: as one
+  // vertex they would join its edges, too.
   bool haveCommonNeighbour(int v, int w) const {
     return areAnyNeighbours(v, w, [&](int a, int b) { return m_places(a) == m_places(b); });
   }
 
-  // As the sides of a cut do, also if they have other corners.
+  // Whether edges of the two vertices run beside each other as the sides of a cut do, also if these
+  // have other corners.
   bool runBesideEachOther(int v, int w) const {
     constexpr double kNarrowest = 0.1;  // some six degrees
     return areAnyNeighbours(v, w, [&](int a, int b) {

@@ -101,7 +101,7 @@ void HolePictures::unfold(const int* rim, int length) {
   m_holes.push_back(hole);
 }
 
-// Of each vertex of the surface that lies in one or on its rim; -1 for others.
+// In which hole each vertex of the surface lies, or on whose rim; -1 for others.
 std::vector<int> HolePictures::findHoleOfVertices(const Array<int>& vertexMap,
                                                   int firstTriangle) const {
   std::vector<int> holes(m_surface.getNumVertices(), -1);

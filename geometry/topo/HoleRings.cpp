@@ -25,7 +25,8 @@ class RingFinder {
     }
   }
 
-  // Where several steps are at one vertex, if no other boundary passes there.
+  // Finds how the rings go on at vertices that they pass several times, if no other boundary passes
+  // there.
   void crossOver(const MeshBoundaries& boundaries) {
     Array<int> numPasses(m_mesh.getNumVertices());
     for (int b = 0; b < boundaries.size(); ++b) {
@@ -43,8 +44,7 @@ class RingFinder {
     }
   }
 
-  // Where a ring comes back to a vertex at which it was not to be seen how it goes on, there are
-  // two.
+  // A ring that comes back to a vertex where it was not to be seen how it goes on becomes two.
   kr::vector<kr::vector<int>> getRings() const {
     kr::vector<kr::vector<int>> rings;
     std::vector<bool> isDone(m_steps.size());

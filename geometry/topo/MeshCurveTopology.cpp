@@ -122,7 +122,7 @@ void extendSegment(const Point& a, const Point& b, double farthest, double toler
   if (const Point end = pointOnFace(b->face(), line.eval(best), tolerance)) *b = *end;
 }
 
-// Those that don't run along edges, each with its curve and start.
+// The segments in each face that don't run along edges, each with its curve and start.
 using SegmentsOfFaces = kr::map<TopoMeshFace, std::vector<std::pair<Curve*, Curve::iterator>>>;
 
 SegmentsOfFaces findSegments(Curves& curves) {
@@ -390,7 +390,7 @@ MeshCurveTopology::Point MeshCurveTopology::intersect(const Segment& a, const Se
   return position ? pointOnFace(a0->adjacent(*a1), *position, m_tolerance) : Point();
 }
 
-// Of curves that run along a mesh edge with those in the faces beside it.
+// Finds where curves that run along a mesh edge meet those in the faces beside it.
 void MeshCurveTopology::findEdgeIntersections() {
   for (MeshCurveTopologyIterator it(m_curves); it.valid(); it.next()) {
     const Segment segment = {&it.getCurve(), it.getIterator()};
@@ -414,7 +414,7 @@ void MeshCurveTopology::findEdgeIsectsOnFace(const Segment& segment, TopoMeshFac
   }
 }
 
-// Of curves that have points at one vertex, or close to each other on an edge between two faces.
+// Joins curves that have points at one vertex, or close to each other on an edge between two faces.
 void MeshCurveTopology::findCommonPoints() {
   kr::map<TopoMeshVertex, Segment> firstAt;
   kr::map<TopoMeshEdge, std::vector<std::pair<double, Segment>>> placesOn;  // and the way to them

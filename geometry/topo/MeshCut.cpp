@@ -353,7 +353,7 @@ kr::set<TopoMeshVertex> MeshCut::collectBoundaryVertices() const {
   return boundary;
 }
 
-// Around the new boundary. Vertices on a seam stay, or it would gape.
+// Takes out thin triangles around the new boundary. Vertices on a seam stay, or it would gape.
 void MeshCut::cleanUp(const kr::set<TopoMeshVertex>& oldBoundary) {
   const auto placeOf = [](const krLinear::Point& p) { return std::array{p.x, p.y, p.z}; };
   std::set<std::array<double, 3>> onSeams;

@@ -489,7 +489,8 @@ int fillLoops(CompactMesh& mesh, const MeshAdjTris& adjacency, const MeshAdjVert
   return numFilled;
 }
 
-// Of vertices that have become one, the loops that have an edge of one that is listed.
+// The holes that share an edge with one of the given loops, whose vertices `places` leads to
+// theirs.
 template <class Places>
 kr::list<int> findHoles(const Places& places, const MeshBoundaries& boundaries,
                         const kr::list<int>& loops, const MeshBoundaries& holes) {
@@ -541,7 +542,8 @@ void partCorners(CompactMesh& mesh) {
   if (result.badEdges.isEmpty()) meshMakeManifold(mesh, adjacency, result);
 }
 
-// With corners that have become one, and stay so unless bodies touch there. Counts the given loops.
+// Fills the holes of a copy in which the corners have become one where holes touch. They stay one
+// unless bodies touch there. Returns how many of the given loops are closed.
 int fillJoined(CompactMesh& mesh, const Remap& joined, const MeshBoundaries& boundaries,
                const kr::list<int>& loops, HoleQuality quality, krUtil::Progress& progress) {
   CompactMesh whole = mesh;

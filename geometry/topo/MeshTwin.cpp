@@ -47,7 +47,8 @@ class Twinner {
     friend auto operator<=>(const Spoke&, const Spoke&) = default;
   };
 
-  // False when it meets one that runs the same way.
+  // Links a half-edge between v and a later vertex to one that waits there, or lets it wait. False
+  // when that one runs the same way.
   bool meet(TopoMeshVertex v, TopoMeshEdge e, TopoMeshVertex other, bool arrives) {
     if (!(v < other) || e.twin()) return true;
     const int place = int(other.hash());

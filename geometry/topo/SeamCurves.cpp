@@ -128,7 +128,8 @@ const Point& SeamCrosser::bring(const Point& p, TopoMeshFace face) {
   return images.at(entityOf(*samePoint(*p, face, m_mesh)));
 }
 
-// Those without area that lie between two images of a point, or between one and a boundary.
+// Takes a point over the faces without area that lie between two of its images, or between one and
+// a boundary.
 void SeamCrosser::crossFlatFaces(Images& images) {
   std::vector<Point> reached;
   for (const auto& [entity, image] : images) reached.push_back(image);

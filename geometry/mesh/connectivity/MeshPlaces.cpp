@@ -101,7 +101,8 @@ MeshSeams::Side MeshSeams::across(int triangle, int corner) const {
   return isCut ? Side() : found;
 }
 
-// Among several. Those whose vertices others have as well belong to these.
+// Chooses among several sides beyond an edge. Those whose vertices others have as well belong to
+// these.
 MeshSeams::Side MeshSeams::choose(int triangle, int corner, int pivot) const {
   struct Candidate {
     std::pair<int, int> vertices;

@@ -164,7 +164,7 @@ class Neighbourhood {
         m_radius2(radius * radius),
         m_isSeen(mesh.getNumVertices()) {}
 
-  // Of a place, or of one of its vertices where several sides meet.
+  // What lies around a place or, where several sides meet, around one of its vertices.
   const Array<Entry>& find(int centre) {
     m_isSeen.clear();
     m_isSeen.mark(m_places(centre));

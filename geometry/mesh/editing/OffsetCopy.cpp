@@ -184,7 +184,7 @@ class CopyBuilder {
 
   // Contracts an edge of a copy that ends at a fitting one.
   void join(TopoMeshVertex copy) {
-    constexpr double kFilm = 0.1;  // of the way; at 0.5 there are twice the crossings
+    constexpr double kFilm = 0.1;  // of the way; at 0.5 hollowed pots have twice the crossings
     struct Step {
       bool staysInWall;
       double cost;
@@ -311,7 +311,8 @@ class CopyBuilder {
            (isWithin(a, middle, mostHalvings - 1) && isWithin(middle, b, mostHalvings - 1));
   }
 
-  // Of the triangles around a copy, by the middle of each and by its first side.
+  // How much of the triangles around a copy lies outside of the body, judged by the middle of each
+  // and by its first side.
   double areaOutside(TopoMeshVertex copy) const {
     double sum = 0;
     for (TopoMeshEdgeVertexIterator it(copy); it.valid(); it.next()) {
@@ -335,7 +336,7 @@ class CopyBuilder {
     if (foot.isInside && foot.gap > kLeastHollow) return turnedArea(area, middle, foot);
     return foot.isInside && (isInWall(a) || isInWall(b) || isInWall(c)) ? 0 : fold;
   }
-  // Nothing to speak of.
+  // Smaller folds are nothing to speak of.
   double leastFold() const { return 1e-4 * m_distance * m_distance; }
 
   // How much less is folded when the edge is contracted into its end.

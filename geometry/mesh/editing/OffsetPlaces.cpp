@@ -1,3 +1,20 @@
+// Each vertex looks for the place of its copy by itself, asking only where the surface is closest
+// to a place. First the copy goes on the shortest way that keeps the distance from the planes of
+// all triangles around the vertex, so that sharp edges stay sharp (a). If something else is too
+// close there, its plane joins the others, and the shortest way to all of them is looked for anew,
+// until nothing is too close (m). In a wall that is too thin for any such place, the copy goes to
+// its middle on the first way (w).
+//
+//    _______________________________
+//   |                               |
+//   |  a . . . . . m w . . . . . . w|
+//   |  .           .  ______________|
+//   |  .           . |
+//
+// There are two more rules. The copy of a sheet may come close to the back of the next one, and
+// stops there. And between sides that face each other a copy goes to the middle at most, also beyond
+// their ends, where nothing is too close.
+
 #include "geometry/mesh/editing/OffsetPlaces.h"
 
 #include <algorithm>
@@ -18,7 +35,7 @@ using krLinear::Vector;
 
 constexpr double kExact = 0.002;  // in distances: planes are reached nearly so
 
-// For one vertex.
+// Finds the place for the copy of one vertex.
 class PlaceFinder {
  public:
   PlaceFinder(const OffsetSurface& surface, int vertex)
@@ -301,8 +318,8 @@ class PlaceFinder {
     m_planes[i] = {normal, 1 + (m_start - *closest) * normal / m_surface.distance()};
   }
 
-  // Of the surface that consists of the planes on which the way ends: their mean or, if that faces
-  // away from one, the direction of the shortest way to them.
+  // The normal of the surface that consists of the planes on which the way ends: their mean or, if
+  // that faces away from one, the direction of the shortest way to them.
   Normal normalAt(const Vector& way) const {
     kr::vector<OffsetPlane> reached;
     Vector sum;
@@ -316,9 +333,10 @@ class PlaceFinder {
     return Normal(findOffsetWay(reached).value_or(sum));
   }
 
-  // As shares of a copy's way: up to where nothing is closer than the triangles around the vertex,
-  // or what is faces the same way, and just beyond. Found from the vertex on, as beyond the wall
-  // the next one may face the same way, too.
+  // The middle of a wall lies between these shares of a copy's way: up to the first nothing is
+  // closer than the triangles around the vertex, or what is faces the same way; at the other one
+  // something is. Found from the vertex on, as beyond the wall the next one may face the same way,
+  // too.
   struct Middle {
     double free = 0, taken = 1. / 64;
   };
@@ -341,7 +359,8 @@ class PlaceFinder {
     return wall;
   }
 
-  // To the middle of the wall. Next to a thin edge that is not far, but never nothing.
+  // Puts a copy into the middle of the wall. Next to a thin edge that is not far, but never
+  // nothing.
   void drawBack(OffsetPlace& copy) const {
     constexpr double kLeast = 0.01;  // where the vertex touches another body
     const double free = middleOfWall(copy).free;

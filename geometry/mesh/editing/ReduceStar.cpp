@@ -280,7 +280,7 @@ bool ReduceStar::removeVertex(int index) {
   const Point place = vertex.point();
   m_freed.clear();
   if (!isolateVertex(vertex) || !m_star->deleteVertex(vertex)) return false;
-  constexpr int kMostPasses = 10;  // three nearly always do; one leaves a quarter more error
+  constexpr int kMostPasses = 10;  // three nearly always do
   bool isSwapped = true;
   for (int pass = 0; pass < kMostPasses && isSwapped; ++pass) {
     isSwapped = false;

@@ -27,7 +27,8 @@ struct Nearest {
   double limit2 = HUGE_VAL;  // the nearest point is not farther off
   const __m256d pWide = _mm256_setr_pd(p.x, p.y, p.z, 0);
 
-  // From p to the triangle's box. Reads vertices as four floats and drops the last.
+  // The squared distance from p to the triangle's box. Reads vertices as four floats and drops the
+  // last.
   double boxDistance2(const float* a, const float* b, const float* c) const {
     const __m128 va = _mm_loadu_ps(a), vb = _mm_loadu_ps(b), vc = _mm_loadu_ps(c);
     const __m256d low = _mm256_cvtps_pd(_mm_min_ps(_mm_min_ps(va, vb), vc));
@@ -50,8 +51,9 @@ struct Nearest {
     return krLinear::distance2(p, foot.evaluate(pa, pb, pc));
   }
 
-  // By the triangle whose middle is nearest to p. Leaves room for rounding, so that it never
-  // changes which triangle is found, only how many are looked at closely. The box holds the mesh.
+  // Finds how far the nearest point can be, by the triangle whose middle is nearest to p. Leaves
+  // room for rounding, so that it never changes which triangle is found, only how many are looked
+  // at closely. The box holds the mesh.
   void setLimit(const int* tris, int n, const BoundingBox& box) {
     const __m128 p3 = _mm256_cvtpd_ps(pWide * 3);
     float least = HUGE_VALF;

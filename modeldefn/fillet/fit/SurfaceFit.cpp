@@ -40,26 +40,30 @@ struct Division {
   std::vector<double> knots = {};
 };
 
-void zs_msf_fit_update_devs(zs_msf_header* header, const FitSections& sections,
-                            const FitResult& fit) {
-  const auto raise = [&](int place, double value) {
-    header->max_dev[place] = std::max(header->max_dev[place], value);
-  };
-  for (int side = 0; side < (sections.profile_mode ? 1 : 2); ++side) {
-    raise(kPositionDeviation + side, fit.sides[side].position);
-    if (meetsNormals(header)) raise(kAngleDeviation + side, fit.sides[side].normal);
-    if (!sections.curvatures[side].empty())
-      raise(kCurvatureDeviation + side, fit.sides[side].curvature);
-  }
-}
-
-// Of the last fit, in tolerances.
-double worstDeviation(const zs_msf_header* header) {
-  const auto worst = [&](int place) {
-    return std::max(header->max_dev[place], header->max_dev[place + 1]);
-  };
+// In tolerances, from the deviations of a header.
+double worstDeviation(const zs_msf_header* header, const double* deviations) {
+  const auto worst = [&](int place) { return std::max(deviations[place], deviations[place + 1]); };
   return std::max(worst(kPositionDeviation) / header->dist_tol,
                   worst(kAngleDeviation) / header->angle_tol);
+}
+
+// What one way to fit gives.
+struct Fitted {
+  krNQ::Owned<nq_srfl> surfaces = {};  // null when it fails
+  bool at_u_max = false;               // the span limit was met
+  double deviations[6] = {-1, -1, -1, -1, -1, -1};
+
+  void raise(int place, double value) { deviations[place] = std::max(deviations[place], value); }
+};
+
+void zs_msf_fit_update_devs(const zs_msf_header* header, const FitSections& sections,
+                            const FitResult& fit, Fitted& result) {
+  for (int side = 0; side < (sections.profile_mode ? 1 : 2); ++side) {
+    result.raise(kPositionDeviation + side, fit.sides[side].position);
+    if (meetsNormals(header)) result.raise(kAngleDeviation + side, fit.sides[side].normal);
+    if (!sections.curvatures[side].empty())
+      result.raise(kCurvatureDeviation + side, fit.sides[side].curvature);
+  }
 }
 
 class SurfaceFit {
@@ -67,8 +71,8 @@ class SurfaceFit {
   SurfaceFit(zs_msf_header* header, const FitOptions& options, bool end_derivs)
       : m_header(header), m_options(options), m_endDerivs(end_derivs) {}
 
-  // Returns whether the span limit was met.
-  bool run() {
+  // The best of the ways that suit the header.
+  Fitted run() {
     settleOptions();
     if (!singleSided(m_header) && railHasCorner()) return fitBetweenCorners();
     if (m_options.split_mode == kSplitIntoPieces) {
@@ -82,22 +86,22 @@ class SurfaceFit {
     }
     readSections();
     const Division division = divide();
-    if (zs_msf_check_abort()) return false;
+    if (zs_msf_check_abort()) return {};
     FitResult fit = fitWhole(division);
     // A wall is measured along its rail only, and no smooth tube is near one with a corner, even
     // if it fits at the sections before and behind that.
     const int corner = railHasCorner() ? m_header->fillet_kind : kPlain;
     const double worst = fit.spline ? worstOf(fit) : INFINITY;
-    if ((worst > kClearMiss || corner != kPlain) &&
-        (fitJoinedPieces(corner == kTube ? 0 : worst) || corner == kTube))
-      return false;
-    if (fit.spline) {
-      if (isClosed() && !closeRing(fit.spline)) return fit.at_u_max;
-      zs_msf_fit_update_devs(m_header, m_sections, fit);
-      if (nq_surface* srf = zs_msf_fit_bs_to_srf(m_header, fit.spline))
-        m_header->filSrf = nq_bld_srfl(srf);
+    if (worst > kClearMiss || corner != kPlain) {
+      Fitted joined = fitJoinedPieces(corner == kTube ? 0 : worst);
+      if (joined.surfaces || corner == kTube) return joined;
     }
-    return fit.at_u_max;
+    Fitted whole{.at_u_max = fit.at_u_max};
+    if (!fit.spline || (isClosed() && !closeRing(fit.spline))) return whole;
+    zs_msf_fit_update_devs(m_header, m_sections, fit, whole);
+    if (nq_surface* srf = zs_msf_fit_bs_to_srf(m_header, fit.spline))
+      whole.surfaces.reset(nq_bld_srfl(srf));
+    return whole;
   }
 
  private:
@@ -360,17 +364,15 @@ class SurfaceFit {
 
   // The sections before and behind a change of surface nearly coincide, unless one of them has
   // found its contacts elsewhere. No piece shows that.
-  void reportLeap(int i) {
+  void reportLeap(int i, Fitted& result) const {
     const auto& x = m_sections.vectors;
     const double leap = zs_msf_fit_xse_dist(x[i - 1], x[i], m_sections.nd);
     if (m_header->rail_mode == kCentreRail && leap > kClosedGap * m_header->dist_tol)
-      for (int side : {0, 1})
-        m_header->max_dev[kPositionDeviation + side] =
-            std::max(m_header->max_dev[kPositionDeviation + side], leap / 2);
+      for (int side : {0, 1}) result.raise(kPositionDeviation + side, leap / 2);
   }
 
   // The edges of a panel gap go straight on to their mitre, wherever the panel goes.
-  void reportCorner(const nq_spline* piece) {
+  void reportCorner(const nq_spline* piece, Fitted& result) const {
     if (m_header->fillet_kind != kPanelGap) return;
     const double* contact = piece->first->crd;
     const double radius = m_header->xsections->first->r;
@@ -378,49 +380,49 @@ class SurfaceFit {
     double uv[2], dev = radius;
     if (zs_msf_pt_to_multiSrf(m_header, 0, contact, NQ_tol_dist, radius, 0, &entry, uv))
       dev = distance(evalSurface(surfaceOf(entry), uv, 0)->P, Vector(contact));
-    m_header->max_dev[kPositionDeviation] = std::max(m_header->max_dev[kPositionDeviation], dev);
+    result.raise(kPositionDeviation, dev);
   }
 
   // Between two of them, the rail's pace or curvature may leap from piece to piece.
-  bool fitBetweenCorners() {
-    const bool at_u_max = fitPieces(SplitSections(m_header, cornersOfRail()).pieceEnds());
-    if (m_options.pass_max < kMostPasses || worstDeviation(m_header) <= kClearMiss) return at_u_max;
-    dropFit();
+  Fitted fitBetweenCorners() {
+    Fitted fit = fitPieces(SplitSections(m_header, cornersOfRail()).pieceEnds());
+    if (m_options.pass_max < kMostPasses || worstDeviation(m_header, fit.deviations) <= kClearMiss)
+      return fit;
     return fitPieces(SplitSections(m_header, jointsOfRail(false)).pieceEnds());
   }
 
   // A piece that fails would leave a hole, so there are all or none.
-  bool fitPieces(const std::vector<int>& ends) {
+  Fitted fitPieces(const std::vector<int>& ends) {
     readSections();
     std::vector<krNQ::OwnedSpline> pieces;
     std::vector<double> tangent;
-    bool at_u_max = false;
+    Fitted result;
     for (FitRequest& request : pieceRequests(ends)) {
       const int first = request.first;
       request.previousTangent = std::move(tangent);
       FitResult fit = zs_msf_fit_xses_bs(m_header, m_sections, request);
-      at_u_max |= fit.at_u_max;
-      if (!fit.spline) return at_u_max;
-      zs_msf_fit_update_devs(m_header, m_sections, fit);
+      result.at_u_max |= fit.at_u_max;
+      if (!fit.spline) return result;
+      zs_msf_fit_update_devs(m_header, m_sections, fit, result);
       raiseDegree(fit.spline, request.degree);
       if (first > 0) {
-        reportLeap(first);
+        reportLeap(first, result);
         if (!joinPieces(m_options.join_mode, m_header, first, pieces.back(), fit.spline, m_slack))
-          return at_u_max;
-        reportCorner(fit.spline);
+          return result;
+        reportCorner(fit.spline, result);
       }
       pieces.push_back(std::move(fit.spline));
       tangent = std::move(fit.tangents[1]);
     }
     if (isClosed() &&
         !(pieces.size() > 1 ? join(pieces.back(), pieces.front()) : closeRing(pieces.front())))
-      return at_u_max;
-    reportCorner(pieces.front());
+      return result;
+    reportCorner(pieces.front(), result);
     while (m_makesOneSurface && pieces.size() > 1 &&
            nq_bs_tmerge(pieces[0], pieces[1].address()) == 0)
       pieces.erase(pieces.begin() + 1);
-    storeSurfaces(pieces);
-    return at_u_max;
+    result.surfaces = surfacesOf(pieces);
+    return result;
   }
 
   // That of a fillet along one rail, or the tube's that a panel gap follows; null for others.
@@ -489,15 +491,15 @@ class SurfaceFit {
   // Where a rolling fillet turns a corner, one contact suddenly falls behind the other, and the
   // rail of a tube or wall may have a corner or a leap in its pace itself. A spline that is smooth
   // in its parameter spends all its spans there, and still misses. So the stretches between changes
-  // of surface are fitted apart and make one surface, which is tangent at their joints. Nothing has
-  // changed when that misses by more tolerances than the whole fit did.
-  bool fitJoinedPieces(double worstOfWhole) {
+  // of surface are fitted apart and make one surface, which is tangent at their joints. There are
+  // none when they miss by more tolerances than the whole fit did.
+  Fitted fitJoinedPieces(double worstOfWhole) const {
     const bool oneRail = singleSided(m_header), profile = !oneRail && singleRail();
     const bool hasMitres = m_header->fillet_kind == kTube && railHasCorner();
     if ((!hasMitres && (m_options.pass_max < kMostPasses || m_options.bez_spans)) ||
         !(railHasCorner() || (m_options.split_mode == kSplitAutomatic &&
                               (oneRail || profile || m_header->rail_mode == kCentreRail))))
-      return false;
+      return {};
     const SplitSections split =
         profile ? SplitSections(m_header, jointsOfRail(false))
                 : SplitSections(m_header, oneRail ? 3 : 2, kShortestPiece * m_header->dist_tol);
@@ -505,34 +507,24 @@ class SurfaceFit {
     if (ends.size() < 2 || (!hasMitres && !std::all_of(ends.begin(), ends.end() - 1, [&](int end) {
           return sidesAreSmooth(m_header, end + 1);
         })))
-      return false;
-    const FitOptions own = m_options;
-    m_options.split_mode = kSplitIntoPieces;
-    m_options.join_mode = 1;
-    m_makesOneSurface = true;
-    bool at_u_max = fitPieces(ends);
+      return {};
+    SurfaceFit pieces = *this;
+    pieces.m_options.split_mode = kSplitIntoPieces;
+    pieces.m_options.join_mode = 1;
+    pieces.m_makesOneSurface = true;
+    Fitted fit = pieces.fitPieces(ends);
     const auto hasTooManySpans = [&] {
-      return m_header->filSrf && own.u_max >= 1 &&
-             nq_n_spu_in_srf(m_header->filSrf->first->srf) > own.u_max;
+      return fit.surfaces && m_options.u_max >= 1 &&
+             nq_n_spu_in_srf(fit.surfaces->first->srf) > m_options.u_max;
     };
-    while (hasTooManySpans() && m_slack < kMostSlack) {
-      m_slack *= 2;  // saves about a sixth of the spans
-      dropFit();
-      at_u_max = fitPieces(ends);
+    while (hasTooManySpans() && pieces.m_slack < kMostSlack) {
+      pieces.m_slack *= 2;  // saves about a sixth of the spans
+      fit = pieces.fitPieces(ends);
     }
-    if (m_header->filSrf && !at_u_max && m_header->filSrf->n == 1 && !hasTooManySpans() &&
-        worstDeviation(m_header) <= std::max(kClearMiss, worstOfWhole))
-      return true;
-    dropFit();
-    m_options = own;
-    m_makesOneSurface = false;
-    m_slack = 1;
-    return false;
-  }
-
-  void dropFit() {
-    dropSurfaces(m_header);
-    std::ranges::fill(m_header->max_dev, -1);
+    const bool fits =
+        fit.surfaces && !fit.at_u_max && fit.surfaces->n == 1 && !hasTooManySpans() &&
+        worstDeviation(m_header, fit.deviations) <= std::max(kClearMiss, worstOfWhole);
+    return fits ? std::move(fit) : Fitted();
   }
 
   // False when a tube is too short for its mitre, as join() is.
@@ -564,15 +556,18 @@ class SurfaceFit {
     return met;
   }
 
-  void storeSurfaces(const std::vector<krNQ::OwnedSpline>& pieces) {
+  // All or none.
+  krNQ::Owned<nq_srfl> surfacesOf(const std::vector<krNQ::OwnedSpline>& pieces) const {
+    krNQ::Owned<nq_srfl> surfaces;
     for (const nq_spline* piece : pieces) {
       nq_surface* srf = zs_msf_fit_bs_to_srf(m_header, piece);
-      if (!srf) return dropSurfaces(m_header);
-      if (m_header->filSrf)
-        nq_srfl_app_srf(m_header->filSrf, srf);
+      if (!srf) return {};
+      if (surfaces)
+        nq_srfl_app_srf(surfaces, srf);
       else
-        m_header->filSrf = nq_bld_srfl(srf);
+        surfaces.reset(nq_bld_srfl(srf));
     }
+    return surfaces;
   }
 
   zs_msf_header* m_header;
@@ -601,15 +596,18 @@ bool canBeFitted(const zs_msf_header* header) {
 
 }  // namespace
 
-bool missesClearly(const zs_msf_header* header) { return worstDeviation(header) > kClearMiss; }
+bool missesClearly(const zs_msf_header* header) {
+  return worstDeviation(header, header->max_dev) > kClearMiss;
+}
 
 int fitSurfaces(zs_msf_header* header, const FitOptions& options, bool end_derivs, int* fit_flag) {
   if (fit_flag) *fit_flag = 0;
   if (header && header->filSrf) return 0;
   if (!header || !canBeFitted(header)) return -1;
-  std::ranges::fill(header->max_dev, -1);
-  const bool at_u_max = SurfaceFit(header, options, end_derivs).run();
-  if (fit_flag) *fit_flag = at_u_max;
+  Fitted fit = SurfaceFit(header, options, end_derivs).run();
+  header->filSrf = fit.surfaces.release();
+  std::ranges::copy(fit.deviations, header->max_dev);
+  if (fit_flag) *fit_flag = fit.at_u_max;
   if (zs_msf_check_abort()) dropSurfaces(header);
   return header->filSrf ? 1 : -1;
 }

@@ -19,7 +19,7 @@
 
 namespace {
 
-using nqi::Owner;
+using nqi::Owned;
 using nqi::Periods;
 using nqi::Ring;
 using nqi::Side;
@@ -322,7 +322,7 @@ class Grouping {
   }
 
   nq_face* m_face;
-  std::vector<Owner<nq_boundary>> m_bounds;
+  std::vector<Owned<nq_boundary>> m_bounds;
   std::vector<const Loop*> m_loops;
 };
 
@@ -521,22 +521,22 @@ std::vector<Stretch> stretchesOn(const nq_surface* s, const nq_spline* c, const 
 
 // What of a curve in space lies on the surface, as curves in its parameter plane; null when one
 // can't be found.
-Owner<nq_curve> imageOn(const nq_surface* s, const nq_curve* c, double tol) {
-  Owner<nq_curve> image(nq_bld_crv(2));
+Owned<nq_curve> imageOn(const nq_surface* s, const nq_curve* c, double tol) {
+  Owned<nq_curve> image(nq_bld_crv(2));
   for (const nq_spline* piece : Ring(c->first)) {
     const auto pulledBack = [&](double from, double to) {
       nq_spline* uv = nullptr;
       rma_pullback(s, piece, from, nullptr, nullptr, to, nullptr, nullptr, tol, 10, &uv);
-      return Owner<nq_spline>(uv);
+      return Owned<nq_spline>(uv);
     };
     double d[2];
-    if (nq_domain(piece, d) != 0) return nullptr;
-    Owner<nq_spline> feet = pulledBack(d[0], d[1]);
-    if (!feet) return nullptr;
+    if (nq_domain(piece, d) != 0) return {};
+    Owned<nq_spline> feet = pulledBack(d[0], d[1]);
+    if (!feet) return {};
     for (const auto& [from, to] : stretchesOn(s, piece, feet.get(), tol)) {
       // Where the curve is off the surface its feet have kinks, which are not met exactly.
-      Owner<nq_spline> part = from > d[0] || to < d[1] ? pulledBack(from, to) : std::move(feet);
-      if (!part) return nullptr;
+      Owned<nq_spline> part = from > d[0] || to < d[1] ? pulledBack(from, to) : std::move(feet);
+      if (!part) return {};
       nqi::append(image->first, part.release());
       ++image->n;
     }
@@ -588,7 +588,7 @@ int nq_f_split_t(nq_face* face, nq_ob*, const nq_curve* uv, int, double tol, int
 nq_tedge* nq_pcrv_or_crv_to_tedls(const nq_face* face, const nq_curve* c, int is3d, double tol,
                                   int* status) {
   if (status && *status > 0) return nullptr;
-  Owner<nq_curve> image;
+  Owned<nq_curve> image;
   if (is3d && face && face->srf && c && c->first && c->dim == 3) {
     image = imageOn(face->srf, c, tol);
     if (image && !image->first) return nullptr;  // nowhere on it

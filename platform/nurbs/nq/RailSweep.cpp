@@ -1,9 +1,9 @@
 #include <algorithm>
 #include <cmath>
-#include <memory>
 #include <numeric>
 #include <vector>
 
+#include "krNQ/Owned.h"
 #include "nq/Ring.h"
 #include "nq/nq_curve.h"
 #include "nq/nq_surface.h"
@@ -21,21 +21,15 @@
 
 namespace {
 
-struct Delete {
-  template <class T>
-  void operator()(T* ob) const {
-    nq_delete(&ob);
-  }
-};
-using Spline = std::unique_ptr<nq_spline, Delete>;
+using krNQ::OwnedSpline;
 
 // One spline of a curve in space; null when it has gaps.
-Spline splineOf(const nq_curve* c) {
-  if (!c || !c->first || c->dim != 3) return nullptr;
-  Spline s(nq_bs_crv(c));
+OwnedSpline splineOf(const nq_curve* c) {
+  if (!c || !c->first || c->dim != 3) return {};
+  OwnedSpline s(nq_bs_crv(c));
   if (s && s->next != s.get() && s->next) {
     nq_db_bs_loop(s.release());
-    return nullptr;
+    return {};
   }
   if (s) nq_bs_mek(s.get(), 0);
   return s;
@@ -193,7 +187,7 @@ using Points = std::vector<double>;  // control points of a section, each with i
 
 class Sweep {
  public:
-  Sweep(const nq_spline* rail1, const nq_spline* rail2, const std::vector<Spline>& ribs)
+  Sweep(const nq_spline* rail1, const nq_spline* rail2, const std::vector<OwnedSpline>& ribs)
       : m_rail1(rail1), m_rail2(rail2), m_shape(nqi::load(ribs[0].get())), m_frames(rail1) {
     nq_domain(rail1, m_d);
     if (rail2) nq_domain(rail2, m_d2);
@@ -202,7 +196,7 @@ class Sweep {
     for (int c = 0; c < 3; ++c)  // and some are far away
       for (double x : {box->min[c], box->max[c]})
         m_tolerance = std::max(m_tolerance, 1e-10 * std::abs(x));
-    for (const Spline& rib : ribs) m_ribs.push_back(given(rib.get(), ribs.size() == 1));
+    for (const OwnedSpline& rib : ribs) m_ribs.push_back(given(rib.get(), ribs.size() == 1));
     std::ranges::sort(m_ribs, {}, &Rib::t);
     const auto [first, last] = std::ranges::unique(
         m_ribs, [&](const Rib& a, const Rib& b) { return b.t - a.t < shortest(); });
@@ -549,9 +543,9 @@ bool isStraight(const nq_spline* c) {
 }
 
 nq_surface* sweep(const nq_curve* r1, const nq_curve* r2, int n, nq_curve** curves) {
-  const Spline rail1 = splineOf(r1), rail2 = splineOf(r2);
+  const OwnedSpline rail1 = splineOf(r1), rail2 = splineOf(r2);
   if (!rail1 || (r2 && !rail2) || n < 1 || !curves) return nullptr;
-  std::vector<Spline> ribs;
+  std::vector<OwnedSpline> ribs;
   for (int i = 0; i < n; ++i) {
     ribs.push_back(splineOf(curves[i]));
     if (!ribs.back()) return nullptr;

@@ -1,9 +1,9 @@
 #include <bit>
 #include <charconv>
-#include <memory>
 #include <string>
 #include <unordered_map>
 
+#include "krNQ/Owned.h"
 #include "nq/Ring.h"
 #include "nq/nq_curve.h"
 #include "nq/nq_surface.h"
@@ -178,14 +178,7 @@ class Writer {
 
 // ---- Reading
 
-struct Delete {
-  template <class T>
-  void operator()(T* ob) const {
-    nq_delete(&ob);
-  }
-};
-template <class T>
-using Owner = std::unique_ptr<T, Delete>;
+using krNQ::Owned;
 
 // Memory grows only with what was read, so false counts cost nothing.
 class Reader {
@@ -193,7 +186,7 @@ class Reader {
   explicit Reader(FILE* file) : m_file(file) {}
 
   nq_ob* record() {
-    Owner<nq_ob> ob(object(next()));
+    Owned<nq_ob> ob(object(next()));
     if (!ob || next() != "end" || m_bad || !linkTwins()) return nullptr;
     return ob.release();
   }
@@ -237,11 +230,11 @@ class Reader {
 
   // The kind is looked at before reading on, so that no input nests deeper than a shell does.
   template <class T>
-  Owner<T> child(int kind) {
+  Owned<T> child(int kind) {
     const std::string word = next();
     if (word != "null" && word != wordOf(kind)) m_bad = true;
-    Owner<nq_ob> ob(m_bad ? nullptr : object(word));
-    return Owner<T>(m_bad ? nullptr : static_cast<T*>(ob.release()));
+    Owned<nq_ob> ob(m_bad ? nullptr : object(word));
+    return Owned<T>(m_bad ? nullptr : static_cast<T*>(ob.release()));
   }
   static const char* wordOf(int kind) {
     switch (kind) {
@@ -267,7 +260,7 @@ class Reader {
     int n = 0;
     number(n);
     for (int i = 0; i < n && !m_bad; ++i) {
-      Owner<T> ob = child<T>(kind);
+      Owned<T> ob = child<T>(kind);
       if (!ob) return false;
       adopt(ob.get());
       nqi::append(first, ob.release());
@@ -276,11 +269,11 @@ class Reader {
   }
   template <class L, class T>
   nq_ob* members(int kind, int memberKind, int (*append)(L*, T*)) {
-    Owner<L> list(nqi::create<L>(kind));
+    Owned<L> list(nqi::create<L>(kind));
     int n = 0;
     number(n);
     for (int i = 0; i < n && !m_bad; ++i) {
-      Owner<T> ob = child<T>(memberKind);
+      Owned<T> ob = child<T>(memberKind);
       if (!m_bad) append(list.get(), ob.release());
     }
     return m_bad ? nullptr : list.release();
@@ -289,7 +282,7 @@ class Reader {
   nq_ob* object(const std::string& kind) {
     if (kind == "spline") return spline();
     if (kind == "curve") {
-      Owner<nq_curve> c(nqi::create<nq_curve>(NQ_K_CRV));
+      Owned<nq_curve> c(nqi::create<nq_curve>(NQ_K_CRV));
       numbers(c->dim, c->form);
       if (!ring(c->first, NQ_K_BS, [&](nq_spline*) { ++c->n; })) return nullptr;
       return c.release();
@@ -300,7 +293,7 @@ class Reader {
     if (kind == "lists") return members<nq_cpll>(NQ_K_CPLL, NQ_K_CPL, appendList);
     if (kind == "points") return points();
     if (kind == "offset") {
-      Owner<nq_osrf> offset(nqi::create<nq_osrf>(NQ_K_OSRF));
+      Owned<nq_osrf> offset(nqi::create<nq_osrf>(NQ_K_OSRF));
       number(offset->d);
       offset->base = child<nq_surface>(NQ_K_SRF).release();
       return m_bad ? nullptr : offset.release();
@@ -308,20 +301,20 @@ class Reader {
     if (kind == "set") return pointSet();
     if (kind == "edge") return edge();
     if (kind == "boundary") {
-      Owner<nq_boundary> bnd(nqi::create<nq_boundary>(NQ_K_BND));
+      Owned<nq_boundary> bnd(nqi::create<nq_boundary>(NQ_K_BND));
       number(bnd->hole);
       if (!ring(bnd->te, NQ_K_TE, [&](nq_tedge* e) { e->bnd = bnd.get(); })) return nullptr;
       return single(bnd.release());
     }
     if (kind == "face") {
-      Owner<nq_face> face(nqi::create<nq_face>(NQ_K_FACE));
+      Owned<nq_face> face(nqi::create<nq_face>(NQ_K_FACE));
       numbers(face->rev, face->act);
       face->srf = child<nq_surface>(NQ_K_SRF).release();
       if (!ring(face->bnd, NQ_K_BND, [&](nq_boundary* b) { b->face = face.get(); })) return nullptr;
       return single(face.release());
     }
     if (kind == "shell") {
-      Owner<nq_shell> shell(nqi::create<nq_shell>(NQ_K_SH));
+      Owned<nq_shell> shell(nqi::create<nq_shell>(NQ_K_SH));
       number(shell->type);
       if (!ring(shell->face, NQ_K_FACE, [&](nq_face* f) { f->sh = shell.get(); })) return nullptr;
       return single(shell.release());
@@ -372,7 +365,7 @@ class Reader {
   nq_ob* points() {
     int dim, n;
     if (!numbers(dim, n) || dim < 1) return nullptr;
-    Owner<nq_cpl> list(nq_bld_cpl(nullptr, nullptr, 0, dim));
+    Owned<nq_cpl> list(nq_bld_cpl(nullptr, nullptr, 0, dim));
     for (int i = 0; i < n; ++i) {
       double t;
       std::vector<double> P;
@@ -401,7 +394,7 @@ class Reader {
   }
 
   nq_ob* edge() {
-    Owner<nq_tedge> e(nqi::create<nq_tedge>(NQ_K_TE));
+    Owned<nq_tedge> e(nqi::create<nq_tedge>(NQ_K_TE));
     int twin;
     numbers(e->tol, e->rev, e->mate, e->sing, e->ptol, twin);
     e->crv = child<nq_curve>(NQ_K_CRV).release();

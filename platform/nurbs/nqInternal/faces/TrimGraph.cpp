@@ -100,7 +100,7 @@ void TrimGraph::measure() {
 TrimGraph::Strand TrimGraph::strand(nq_tedge* edge, const nq_spline* spline, nq_curve* uv) const {
   const double m[3][4] = {{m_scale[0]}, {0, m_scale[1]}, {0, 0, 1}};
   nq_transform(uv, m);
-  Strand s{edge, spline, Owner<nq_curve>(uv), {}, {}};
+  Strand s{edge, spline, Owned<nq_curve>(uv), {}, {}};
   nq_domain(uv, s.d);
   return s;
 }
@@ -190,7 +190,7 @@ void TrimGraph::meet(int i, int j) {
     for (int l : {0, -1, 1}) {
       if ((k && !(m_around[0] > 0)) || (l && !(m_around[1] > 0))) continue;
       const double by[3] = {k * m_around[0], l * m_around[1], 0};
-      Owner<nq_curve> moved;
+      Owned<nq_curve> moved;
       nq_curve* c = m_strands[i].flat.get();
       if (k || l) {
         moved.reset(c = nq_copy(c));
@@ -198,7 +198,7 @@ void TrimGraph::meet(int i, int j) {
       }
       nq_curve* other = m_strands[j].flat.get();
       if (!nq_box_Xover(nq_box(c), nq_box(other), m_tol, 2)) continue;
-      Owner<nq_ccxh> hits(nq_bld_ccxh_eps(c, other, m_tol, 0));
+      Owned<nq_ccxh> hits(nq_bld_ccxh_eps(c, other, m_tol, 0));
       nq_x_crv_crv_eps(hits.get());
       for (const nq_ccx* hit : Ring(hits->first)) {
         const int node = nodeAt(m_strands[j], hit->t2);

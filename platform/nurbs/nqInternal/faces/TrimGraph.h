@@ -1,18 +1,14 @@
 #pragma once
 
-#include <memory>
 #include <vector>
 
+#include "krNQ/Owned.h"
 #include "nq/nq_curve.h"
 #include "nqInternal/faces/TrimLoops.h"
 
 namespace nqi {
 
-struct DeleteObject {
-  void operator()(nq_ob* ob) const { nq_delete(&ob); }
-};
-template <class T>
-using Owner = std::unique_ptr<T, DeleteObject>;
+using krNQ::Owned;
 
 // The edges of a face's boundaries and curves that cut the face, divided where they meet: the arcs
 // of a graph in the parameter plane. Distances are measured in a plane that is scaled to lengths in
@@ -23,7 +19,7 @@ class TrimGraph {
   struct Strand {
     nq_tedge* edge;           // null for cutting curves
     const nq_spline* spline;  // null for edges; within the surface's seams
-    Owner<nq_curve> flat;     // scaled
+    Owned<nq_curve> flat;     // scaled
     double d[2];
     struct Mark {
       double t;
@@ -83,7 +79,7 @@ class TrimGraph {
   const Periods m_periods;
   double m_scale[2];
   double m_around[2] = {};  // scaled periods, where loops run around the surface
-  Owner<nq_curve> m_cutting;
+  Owned<nq_curve> m_cutting;
   int m_numEdges = 0;
   std::vector<Strand> m_strands;
   std::vector<Node> m_nodes;

@@ -119,10 +119,6 @@ class part_list {
   void append(Owner& owner, kr::Reference<T> held, Slots... slots) {
     m_parts.append(element(owner, std::move(held), slots...));
   }
-  void appendHeld(kr::Reference<T> held) {  // without listening
-    m_parts.append(element());
-    m_parts.back().hold(std::move(held));
-  }
   void erase(int i) { m_parts.erase(m_parts.begin() + i); }
   void clear() { m_parts.clear(); }
   void reserve(int count) { m_parts.reserve(count); }

@@ -39,8 +39,6 @@ class surface_curve_projector : public kr::ReferenceCount {
   nq_surface* releaseKernelSurface() { return m_kernelPatch.release(); }      // after the last edge
   // How far from the patch a point may lie and still belong to it; negative: no limit.
   double calcMaxDistance();
-  // Onto the patch once there is one, else onto the surface.
-  surface_point_projector* getPointProjector() const { return m_pointProjector.get(); }
 
   // The curve in (u, v), on its own interval and within half the fit tolerance, or null. The ends
   // are fixed by startUV and endUV, which may be null. `missed` tells that the tolerance was not

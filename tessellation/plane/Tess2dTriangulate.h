@@ -9,9 +9,7 @@ namespace krTess {
 // call after call. For large polygons and holes there is Tess2dConstrainedTriangulate.
 class Tess2dTriangulate {
  public:
-  // Only kept for the caller: there is one method.
-  void useImproved(bool improved) { m_improved = improved; }
-  bool isImproved() const { return m_improved; }
+  void useImproved(bool) {}  // there is one method
 
   // Three indices for each triangle; none for fewer than three points. Both flags are trusted: a
   // convex polygon becomes a fan, and so does what has no ears. Always true.
@@ -22,7 +20,6 @@ class Tess2dTriangulate {
   int findEar(const kr::vector<krLinear::Point2>& points, bool counterClockwise) const;
   int at(int position) const { return m_rest[position % m_rest.size()]; }
 
-  bool m_improved = false;
   kr::vector<int> m_rest;  // the polygon that is left
 };
 

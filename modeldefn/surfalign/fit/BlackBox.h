@@ -16,7 +16,6 @@ class BlackBox {
   BlackBox(void* data, zs_black_box_eval_fn function) : m_data(data), m_function(function) {}
 
   Vec point(double u, double v) { return call(u, v, 0).point; }
-  SurfacePoint withSlopeU(double u, double v) { return call(u, v, 1); }
   SurfacePoint withSlopes(double u, double v) { return call(u, v, 2); }
   SurfacePoint withTwist(double u, double v) { return call(u, v, 3); }
   bool failed() const { return m_failed; }

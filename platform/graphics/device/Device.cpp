@@ -42,7 +42,7 @@ void AVirtualDevice::BeginFrame() {
   ++mData->mFrames;
   mData->NewPass();
   mData->EmptyTrash();
-  mData->NextRingFrame();
+  mData->mStream.NextFrame();
   Sys::NextFrameStamp();
 }
 
@@ -60,34 +60,16 @@ int AVirtualDevice::UpdateStamp() const { return mData ? mData->mFrames : 0; }
 int AVirtualDevice::StateGeneration() const { return mData ? mData->mGeneration : 0; }
 
 void AVirtualDevice::SetTargets(int n, ATarget* const* colors, ATarget* depth) {
-  if (!mData) return;
-  // Another device's target has a name that stands for something else here.
-  const auto own = [&](ATarget* target) {
-    return target && target->Device() == this ? target : nullptr;
-  };
-  n = std::clamp(n, 0, DeviceData::kTargets);
-  depth = own(depth);
-  for (int i = 0; i < DeviceData::kTargets; ++i) {
-    ATarget* color = i < n ? own(colors[i]) : nullptr;
-    if (mData->mColors[i] == color) continue;
-    mData->mColors[i] = color;
-    mData->mTargetsChanged = true;
-  }
-  mData->mColorCount = n;
-  if (mData->mDepth != depth) mData->mDepth = depth, mData->mTargetsChanged = true;
+  if (mData) mData->mTargets.Set(n, colors, depth);
 }
-
-ATarget* AVirtualDevice::Target(int i) const {
-  return mData && i >= 0 && i < mData->mColorCount ? mData->mColors[i].Get() : nullptr;
-}
-
-ATarget* AVirtualDevice::DepthTarget() const { return mData ? mData->mDepth.Get() : nullptr; }
+ATarget* AVirtualDevice::Target(int i) const { return mData ? mData->mTargets.Color(i) : nullptr; }
+ATarget* AVirtualDevice::DepthTarget() const { return mData ? mData->mTargets.Depth() : nullptr; }
 
 // Clears within the viewport, whatever the states are.
 void AVirtualDevice::Clear(int flags, const vec4<float>& color, float depth, int stencil) {
   if (!mData) return;
   mData->BindTargets();
-  mData->MarkDrawn();
+  mData->mTargets.MarkDrawn();
   RasterizerValues rasterizer = mData->mRasterizer.current->Values();
   rasterizer.scissorEnable = true;
   const vec4<float> scissor = std::exchange(mData->mScissor, mData->mViewport);
@@ -100,8 +82,8 @@ void AVirtualDevice::Clear(int flags, const vec4<float>& color, float depth, int
   mData->mBlend.current = states.Acquire(BlendValues{});
   mData->ApplyStates();
   if (flags & kClearColor)
-    for (int i = 0; i < mData->mColorCount; ++i)
-      if (mData->mColors[i]) glClearBufferfv(GL_COLOR, i, &color.x);
+    for (int i = 0; i < BoundTargets::kColors; ++i)
+      if (mData->mTargets.Color(i)) glClearBufferfv(GL_COLOR, i, &color.x);
   if (flags & kClearDepth) glClearBufferfi(GL_DEPTH_STENCIL, 0, depth, stencil);
   mData->mScissor = scissor;
   mData->mRasterizer.current = oldRasterizer;
@@ -122,30 +104,16 @@ vec4<float> AVirtualDevice::ScissorRect() const {
   return mData ? mData->mScissor : vec4<float>{0, 0, 1, 1};
 }
 
-namespace {
-template <class States>
-void push(States& states) {
-  if (states.count < DeviceData::kStates) states.saved[states.count] = states.current;
-  ++states.count;
-}
-template <class States>
-void pop(States& states) {
-  if (states.count == 0) return;
-  if (--states.count >= DeviceData::kStates) return;
-  states.current = std::exchange(states.saved[states.count], nullptr);
-}
-}  // namespace
-
 #define QVR_DEVICE_STATE(Class, Name, member)                                                   \
   Class* AVirtualDevice::Name() const { return mData ? mData->member.current.Get() : nullptr; } \
   void AVirtualDevice::Name(Class* state) {                                                     \
     if (mData && state) mData->member.current = state;                                          \
   }                                                                                             \
   void AVirtualDevice::Push##Name() {                                                           \
-    if (mData) push(mData->member);                                                             \
+    if (mData) mData->member.Push();                                                            \
   }                                                                                             \
   void AVirtualDevice::Pop##Name(int) {                                                         \
-    if (mData) pop(mData->member);                                                              \
+    if (mData) mData->member.Pop();                                                             \
   }
 QVR_DEVICE_STATE(ARasterizerState, RasterizerState, mRasterizer)
 QVR_DEVICE_STATE(ADepthStencilState, DepthStencilState, mDepthStencil)

@@ -11,7 +11,8 @@ thread_local DeviceData* sCurrent = nullptr;
 
 }  // namespace
 
-DeviceData::DeviceData(AVirtualDevice& device) : mDevice(device), mContext(device.WindowHandle()) {
+DeviceData::DeviceData(AVirtualDevice& device)
+    : mDevice(device), mTargets(device), mContext(device.WindowHandle()) {
   static std::atomic<int> sGenerations{0};
   if (!IsOpen()) return;
   mGeneration = ++sGenerations;
@@ -29,8 +30,6 @@ DeviceData::DeviceData(AVirtualDevice& device) : mDevice(device), mContext(devic
 DeviceData::~DeviceData() {
   if (!IsOpen()) return;
   Use();
-  for (auto& color : mColors) color = nullptr;
-  mDepth = mScratchDepth = nullptr;
   mTrash->Close();
   mContext.Release();
   sCurrent = nullptr;
@@ -54,7 +53,7 @@ void DeviceData::ReleaseThread() {
 void DeviceData::Present(GlTexture& frame, int width, int height) {
   Use();
   mContext.Present(frame.Id(), width, height);
-  mTargetsChanged = true;
+  mTargets.Rebind();
   ForgetStates();
 }
 
@@ -62,14 +61,7 @@ void DeviceData::EmptyTrash() {
   std::vector<GLuint> names[GlTrash::kKinds];
   mTrash->Take(names);
   for (const GLuint texture : names[GlTrash::kTexture]) {
-    std::erase_if(mFramebuffers, [&](const Framebuffer& framebuffer) {
-      if (std::find(std::begin(framebuffer.textures), std::end(framebuffer.textures), texture) ==
-          std::end(framebuffer.textures))
-        return false;
-      if (mFramebuffer == framebuffer.id) mFramebuffer = 0, mTargetsChanged = true;
-      glDeleteFramebuffers(1, &framebuffer.id);
-      return true;
-    });
+    mTargets.ForgetTexture(texture);
     for (GLuint& bound : mTextures)
       if (bound == texture) bound = 0;
   }
@@ -82,165 +74,39 @@ void DeviceData::EmptyTrash() {
     glDeleteBuffers(int(all.size()), all.data());
 }
 
-GLuint DeviceData::FindFramebuffer(const GLuint (&textures)[kTargets + 1]) {
-  for (const Framebuffer& framebuffer : mFramebuffers)
-    if (std::equal(std::begin(textures), std::end(textures), framebuffer.textures))
-      return framebuffer.id;
-  Framebuffer made;
-  std::copy_n(textures, kTargets + 1, made.textures);
-  glCreateFramebuffers(1, &made.id);
-  GLenum buffers[kTargets];
-  for (int i = 0; i < kTargets; ++i) {
-    buffers[i] = textures[i] ? GL_COLOR_ATTACHMENT0 + i : GL_NONE;
-    if (textures[i]) glNamedFramebufferTexture(made.id, GL_COLOR_ATTACHMENT0 + i, textures[i], 0);
-  }
-  glNamedFramebufferDrawBuffers(made.id, kTargets, buffers);
-  if (textures[kTargets])
-    glNamedFramebufferTexture(made.id, GL_DEPTH_STENCIL_ATTACHMENT, textures[kTargets], 0);
-  if (glCheckNamedFramebufferStatus(made.id, GL_DRAW_FRAMEBUFFER) != GL_FRAMEBUFFER_COMPLETE)
-    reportErrorOnce(u"The device can't draw into this combination of targets");
-  mFramebuffers.push_back(made);
-  return made.id;
-}
-
 void DeviceData::BindTargets() {
   Use();
-  if (!mTargetsChanged) return;
-  mTargetsChanged = false;
-  GLuint textures[kTargets + 1] = {};
-  const ATarget* first = nullptr;
-  for (int i = 0; i < mColorCount; ++i) {
-    if (!mColors[i]) continue;
-    if (!first) first = mColors[i];
-    textures[i] = mColors[i]->DrawingTexture().Id();
-  }
-  const auto fits = [&](const ATarget* depth) {
-    return depth &&
-           (!first || (depth->Width() == first->Width() && depth->Height() == first->Height() &&
-                       depth->MultiSampleType() == first->MultiSampleType()));
-  };
-  ATarget* depth = mDepth;
-  if (!fits(depth) && first) {
-    const bool isNew = !fits(mScratchDepth);
-    if (isNew) {
-      if (mScratchDepth) mScratchDepth->EndUse();
-      mScratchDepth = mDevice.Caches()->Targets()->AcquireTarget(
-          first->Width(), first->Height(), kFormatDepthStencil, first->MultiSampleType(), 0, 1,
-          false, 0, false, false, false);
-    }
-    depth = mScratchDepth;
-  }
-  if (depth) textures[kTargets] = depth->DrawingTexture().Id();
-  mFramebuffer = FindFramebuffer(textures);
-  glBindFramebuffer(GL_FRAMEBUFFER, mFramebuffer);
-  if (const ATarget* size = first ? first : depth) mWidth = size->Width(), mHeight = size->Height();
-  if (depth && depth == mScratchDepth) {  // starts empty
-    glDepthMask(GL_TRUE);
-    glDisable(GL_SCISSOR_TEST);
-    glClearNamedFramebufferfi(mFramebuffer, GL_DEPTH_STENCIL, 0, 1, 0);
-    mStatesKnown = false;
-  }
+  mTargets.Bind(mAppliedStates);
 }
 
-void DeviceData::ForgetTarget(const ATarget* target) {
-  for (auto& color : mColors)
-    if (color == target) color = nullptr, mTargetsChanged = true;
-  if (mDepth == target) mDepth = nullptr, mTargetsChanged = true;
-}
-
-void DeviceData::MarkDrawn() {
-  for (int i = 0; i < mColorCount; ++i)
-    if (mColors[i]) mColors[i]->MarkDrawn();
-  if (mDepth) mDepth->MarkDrawn();
-}
-
-namespace {
-
-GLenum glCompare(ECompare function) {
-  static const GLenum table[] = {GL_NEVER,   GL_NEVER,    GL_LESS,   GL_EQUAL, GL_LEQUAL,
-                                 GL_GREATER, GL_NOTEQUAL, GL_GEQUAL, GL_ALWAYS};
-  return function >= 1 && function <= 8 ? table[function] : GL_ALWAYS;
-}
-
-GLenum glBlend(EBlend blend) {
-  static const GLenum table[] = {GL_ONE,
-                                 GL_ZERO,
-                                 GL_ONE,
-                                 GL_SRC_COLOR,
-                                 GL_ONE_MINUS_SRC_COLOR,
-                                 GL_SRC_ALPHA,
-                                 GL_ONE_MINUS_SRC_ALPHA};
-  return blend >= 1 && blend <= 6 ? table[blend] : GL_ONE;
-}
-
-void enable(GLenum what, bool on) { on ? glEnable(what) : glDisable(what); }
-
-// Fractions of the target, y from the bottom, to pixels from the top.
-void toPixels(const vec4<float>& area, int width, int height, int (&out)[4]) {
+// From fractions of the bound targets, y from the bottom.
+PixelArea DeviceData::ToPixels(const vec4<float>& area) const {
   const auto round = [](float value) { return int(std::lround(value)); };
+  const int width = mTargets.Width(), height = mTargets.Height();
   const int left = round(area.x * width), right = round((area.x + area.z) * width);
   const int bottom = round(area.y * height), top = round((area.y + area.w) * height);
-  out[0] = left;
-  out[1] = height - top;
-  out[2] = std::max(right - left, 0);
-  out[3] = std::max(top - bottom, 0);
+  return {left, height - top, std::max(right - left, 0), std::max(top - bottom, 0)};
 }
-
-}  // namespace
 
 void DeviceData::ApplyStates() {
   const bool isStroke = mActiveProgram && !mActiveProgram->program.geometry.empty();
   RasterizerValues rasterizer = mRasterizer.current->Values();
   if (isStroke) rasterizer.cullMode = kCullNone, rasterizer.fillMode = kFillSolid;
-  if (!mStatesKnown || !(rasterizer == mAppliedRasterizer)) {
-    enable(GL_CULL_FACE, rasterizer.cullMode != kCullNone);
-    glCullFace(rasterizer.cullMode == kCullFront ? GL_FRONT : GL_BACK);
-    glPolygonMode(GL_FRONT_AND_BACK, rasterizer.fillMode == kFillWireFrame ? GL_LINE : GL_FILL);
-    enable(GL_SCISSOR_TEST, rasterizer.scissorEnable);
-    enable(GL_MULTISAMPLE, rasterizer.multiSampleEnable);
-    mAppliedRasterizer = rasterizer;
+  mAppliedStates.Apply(rasterizer);
+  mAppliedStates.Apply(mDepthStencil.current->Values());
+  mAppliedStates.Apply(mBlend.current->Values());
+  PixelArea viewport = ToPixels(mViewport);
+  if (mPixelViewport) {
+    viewport.left = int(mPixelViewport->x);
+    viewport.top = int(mPixelViewport->y);
+    viewport.width = int(mPixelViewport->z) - viewport.left;
+    viewport.height = int(mPixelViewport->w) - viewport.top;
   }
-  const DepthStencilValues& depth = mDepthStencil.current->Values();
-  if (!mStatesKnown || !(depth == mAppliedDepthStencil)) {
-    enable(GL_DEPTH_TEST, depth.depthEnable);
-    glDepthMask(depth.depthWriteEnable);
-    glDepthFunc(glCompare(depth.depthFunction));
-    mAppliedDepthStencil = depth;
-  }
-  const BlendValues& blend = mBlend.current->Values();
-  if (!mStatesKnown || !(blend == mAppliedBlend)) {
-    for (int i = 0; i < BlendValues::kTargets; ++i) {
-      const BlendValues::Target& target = blend.targets[i];
-      target.enable ? glEnablei(GL_BLEND, i) : glDisablei(GL_BLEND, i);
-      glBlendFuncSeparatei(i, glBlend(target.source), glBlend(target.destination),
-                           glBlend(target.alphaSource), glBlend(target.alphaDestination));
-      glColorMaski(
-          i, bool(target.colorWrite & kWriteChannel0), bool(target.colorWrite & kWriteChannel1),
-          bool(target.colorWrite & kWriteChannel2), bool(target.colorWrite & kWriteChannel3));
-    }
-    mAppliedBlend = blend;
-  }
-  int viewport[4], scissor[4];
-  toPixels(mViewport, mWidth, mHeight, viewport);
-  if (mHasPixelViewport) {
-    viewport[0] = int(mPixelViewport.x);
-    viewport[1] = int(mPixelViewport.y);
-    viewport[2] = int(mPixelViewport.z) - viewport[0];
-    viewport[3] = int(mPixelViewport.w) - viewport[1];
-  }
-  if (!mStatesKnown || !std::equal(viewport, viewport + 4, mAppliedViewport)) {
-    glViewport(viewport[0], viewport[1], viewport[2], viewport[3]);
-    std::copy_n(viewport, 4, mAppliedViewport);
-  }
+  mAppliedStates.ApplyViewport(viewport);
   if (isStroke)
-    glProgramUniform3f(mActiveProgram->id, Program::kStrokeLocation, viewport[2] / 2.0f,
-                       viewport[3] / 2.0f, mStrokeWidth / 2);
-  toPixels(mScissor, mWidth, mHeight, scissor);
-  if (!mStatesKnown || !std::equal(scissor, scissor + 4, mAppliedScissor)) {
-    glScissor(scissor[0], scissor[1], scissor[2], scissor[3]);
-    std::copy_n(scissor, 4, mAppliedScissor);
-  }
-  mStatesKnown = true;
+    glProgramUniform3f(mActiveProgram->id, Program::kStrokeLocation, viewport.width / 2.0f,
+                       viewport.height / 2.0f, mStrokeWidth / 2);
+  mAppliedStates.ApplyScissor(ToPixels(mScissor));
 }
 
 GLuint DeviceData::Compile(GLenum stage, const std::string& text) {
@@ -406,45 +272,6 @@ void DeviceData::UpdatePass(const ADrawContext& context) {
     ++mPass;
   }
   BindBlock(0, *mPassBlock);
-}
-
-void DeviceData::MakeRing(std::size_t part) {
-  if (mRing) {
-    glFinish();
-    glDeleteBuffers(1, &mRing);
-  }
-  for (GLsync& fence : mFences) {
-    if (fence) glDeleteSync(fence);
-    fence = nullptr;
-  }
-  const GLbitfield flags = GL_MAP_WRITE_BIT | GL_MAP_PERSISTENT_BIT | GL_MAP_COHERENT_BIT;
-  glCreateBuffers(1, &mRing);
-  glNamedBufferStorage(mRing, GLsizeiptr(3 * part), nullptr, flags);
-  mRingData =
-      static_cast<unsigned char*>(glMapNamedBufferRange(mRing, 0, GLsizeiptr(3 * part), flags));
-  mRingPart = part;
-  mRingUsed = 0;
-}
-
-void DeviceData::NextRingFrame() {
-  if (!mRing) return;
-  if (mRingUsed) mFences[mRingFrame] = glFenceSync(GL_SYNC_GPU_COMMANDS_COMPLETE, 0);
-  mRingFrame = (mRingFrame + 1) % 3;
-  if (GLsync& fence = mFences[mRingFrame]) {
-    glClientWaitSync(fence, GL_SYNC_FLUSH_COMMANDS_BIT, 1'000'000'000);
-    glDeleteSync(fence);
-    fence = nullptr;
-  }
-  mRingUsed = 0;
-}
-
-DeviceData::Stream DeviceData::Allocate(std::size_t size) {
-  size = (size + 63) & ~std::size_t(63);
-  if (mRingUsed + size > mRingPart)
-    MakeRing(std::max({std::size_t(1) << 18, 2 * mRingPart, 2 * size}));
-  const std::size_t offset = mRingFrame * mRingPart + mRingUsed;
-  mRingUsed += size;
-  return {mRingData + offset, mRing, offset};
 }
 
 }  // namespace QVR::Devices

@@ -1,7 +1,8 @@
 #pragma once
 
-#include "platform/graphics/device/Gl.h"
+#include "platform/graphics/device/BoundTargets.h"
 #include "platform/graphics/device/GlContext.h"
+#include "platform/graphics/device/StreamRing.h"
 #include "platform/graphics/fragments/Program.h"
 
 namespace QVR::Devices {
@@ -16,11 +17,30 @@ struct GlProgram {
   int systemPass = -1;  // the pass for which the pass values were asked
 };
 
+// The state that the next draws have, and up to 16 older ones to come back to. Further ones are
+// only counted.
+template <class State>
+class StateStack {
+ public:
+  AutoPtr<State> current{new State};
+
+  void Push() {
+    if (mCount < kRoom) mSaved[mCount] = current;
+    ++mCount;
+  }
+  void Pop() {
+    if (mCount > 0 && --mCount < kRoom) current = std::exchange(mSaved[mCount], nullptr);
+  }
+
+ private:
+  static constexpr int kRoom = 16;
+  AutoPtr<State> mSaved[kRoom];
+  int mCount = 0;
+};
+
 // The device's context and what is set in it. Every function makes the context current.
 class DeviceData {
  public:
-  static constexpr int kTargets = 4, kUnits = 32, kStates = 16;
-
   explicit DeviceData(AVirtualDevice& device);
   ~DeviceData();
   bool IsOpen() const { return mContext.IsOpen(); }
@@ -31,12 +51,9 @@ class DeviceData {
   const std::shared_ptr<GlTrash>& Trash() const { return mTrash; }
   void EmptyTrash();
 
-  // Binds the current targets, with a scratch depth target where none fits.
   void BindTargets();
-  void ForgetTarget(const ATarget* target);
-  void MarkDrawn();
-  void ApplyStates();
-  void ForgetStates() { mStatesKnown = false; }
+  void ApplyStates();  // to the targets that are bound
+  void ForgetStates() { mAppliedStates.Forget(); }
 
   GlProgram* Link(Program program);  // one for equal texts; null when it doesn't compile
   int ProgramCount() const { return int(mPrograms.size()); }
@@ -53,47 +70,24 @@ class DeviceData {
   // The camera's values, written when the view changed.
   void UpdatePass(const ADrawContext& context);
   void NewPass() { ++mPass; }
-  GlProgram* mActiveProgram = nullptr;  // of the active pass; null: nothing can be drawn
-  float mStrokeWidth = 1;               // in pixels, for programs that draw strokes
-
-  // Room for data that is drawn once; valid until the frame after the next.
-  struct Stream {
-    void* data;
-    GLuint buffer;
-    std::size_t offset;
-  };
-  Stream Allocate(std::size_t size);
 
   AVirtualDevice& mDevice;
   int mFrameDepth = 0, mFrames = 0, mGeneration = 0, mPass = 0;
-  int mSchemeStamp = 0;  // changes when lights and environment are to be read anew
+  int mSchemeStamp = 0;                 // changes when lights and environment are to be read anew
+  GlProgram* mActiveProgram = nullptr;  // of the active pass; null: nothing can be drawn
+  float mStrokeWidth = 1;               // in pixels, for programs that draw strokes
 
-  AutoPtr<ATarget> mColors[kTargets];
-  int mColorCount = 0;
-  AutoPtr<ATarget> mDepth, mScratchDepth;
-  bool mTargetsChanged = true;
-  int mWidth = 1, mHeight = 1;  // of the bound targets
-  float ViewportHeight() const { return std::max(mViewport.w * mHeight, 1.0f); }  // in pixels
-  bool HasSamples() const { return mColors[0] && mColors[0]->MultiSampleType() > 1; }
+  BoundTargets mTargets;
+  StreamRing mStream;
   vec4<float> mViewport{0, 0, 1, 1}, mScissor{0, 0, 1, 1};
-  vec4<float> mPixelViewport;  // left, top, right, bottom, when the draw manager sets one
-  bool mHasPixelViewport = false;
-
-  template <class State>
-  struct States {
-    AutoPtr<State> current{new State};
-    AutoPtr<State> saved[kStates];
-    int count = 0;
-  };
-  States<ARasterizerState> mRasterizer;
-  States<ADepthStencilState> mDepthStencil;
-  States<ABlendState> mBlend;
+  std::optional<vec4<float>> mPixelViewport;  // left, top, right, bottom; holds over the other one
+  float ViewportHeight() const { return std::max(mViewport.w * mTargets.Height(), 1.0f); }
+  StateStack<ARasterizerState> mRasterizer;
+  StateStack<ADepthStencilState> mDepthStencil;
+  StateStack<ABlendState> mBlend;
 
  private:
-  struct Framebuffer {
-    GLuint textures[kTargets + 1];
-    GLuint id;
-  };
+  static constexpr int kUnits = 32;
   struct SamplerEntry {
     ASamplerState::Settings settings;
     bool linearize;
@@ -103,19 +97,12 @@ class DeviceData {
     AutoPtr<AVertexFormat> format;
     GLuint id;
   };
-  GLuint FindFramebuffer(const GLuint (&textures)[kTargets + 1]);
   GLuint FindVertexArray(const AVertexFormat& format);
+  PixelArea ToPixels(const vec4<float>& area) const;
 
   GlContext mContext;
   std::shared_ptr<GlTrash> mTrash = std::make_shared<GlTrash>();
-  std::vector<Framebuffer> mFramebuffers;
-  GLuint mFramebuffer = 0;
-
-  RasterizerValues mAppliedRasterizer;
-  DepthStencilValues mAppliedDepthStencil;
-  BlendValues mAppliedBlend;
-  bool mStatesKnown = false;
-  int mAppliedViewport[4] = {}, mAppliedScissor[4] = {};
+  AppliedStates mAppliedStates;
 
   std::unordered_map<std::string, std::unique_ptr<GlProgram>> mPrograms;
   std::vector<VertexArray> mVertexArrays;
@@ -127,16 +114,6 @@ class DeviceData {
 
   std::unique_ptr<GlBuffer> mPassBlock;
   float mPassValues[72] = {};
-
-  // The ring: a part for each of three frames.
-  GLuint mRing = 0;
-  unsigned char* mRingData = nullptr;
-  std::size_t mRingPart = 0, mRingUsed = 0;
-  int mRingFrame = 0;
-  GLsync mFences[3] = {};
-  void NextRingFrame();
-  void MakeRing(std::size_t part);
-  friend class AVirtualDevice;
 };
 
 }  // namespace QVR::Devices

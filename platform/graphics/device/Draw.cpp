@@ -15,7 +15,7 @@ void drawGeometry(DeviceData& data, IRenderGeom& geometry) {
   if (!mesh || !data.mActiveProgram || !mesh->VertexBuffer() || mesh->PrimitiveCount() < 1) return;
   data.BindTargets();
   data.ApplyStates();
-  data.MarkDrawn();
+  data.mTargets.MarkDrawn();
   AVertexBuffer& vertices = *mesh->VertexBuffer();
   AIndexBuffer* const indices = mesh->IndexBuffer();
   data.BindGeometry(*vertices.Format(), vertices.Upload(data.mDevice).Id(), 0,
@@ -88,10 +88,9 @@ class ManagerViewport {
  public:
   ManagerViewport(DeviceData& data, const DrawManager& manager) : mData(data) {
     const vec4<float> area = manager.Viewport();
-    mData.mHasPixelViewport = manager.ViewportSet() && area.z > area.x && area.w > area.y;
-    mData.mPixelViewport = area;
+    if (manager.ViewportSet() && area.z > area.x && area.w > area.y) mData.mPixelViewport = area;
   }
-  ~ManagerViewport() { mData.mHasPixelViewport = false; }
+  ~ManagerViewport() { mData.mPixelViewport.reset(); }
 
  private:
   DeviceData& mData;
@@ -124,7 +123,7 @@ bool DrawManager::DrawIndexedPrimitive(ADrawContext& context, EPrimitiveType typ
   constexpr int kFloats = 3 + 3 + 4 + 2 + 2;
   const std::size_t vertexBytes = std::size_t(vertices) * kFloats * 4;
   const std::size_t indexBytes = indices ? std::size_t(count) * 4 : 0;
-  const DeviceData::Stream stream = data.Allocate(vertexBytes + indexBytes);
+  const StreamRing::Room stream = data.mStream.Allocate(vertexBytes + indexBytes);
   auto* out = static_cast<float*>(stream.data);
   static const float defaults[kFloats] = {0, 0, 0, 0, 0, 1, 1, 1, 1, 1, 0, 0, 0, 0};
   for (int i = 0; i < vertices; ++i, out += kFloats) {
@@ -145,7 +144,7 @@ bool DrawManager::DrawIndexedPrimitive(ADrawContext& context, EPrimitiveType typ
     if (!data.mActiveProgram) return;
     data.BindTargets();
     data.ApplyStates();
-    data.MarkDrawn();
+    data.mTargets.MarkDrawn();
     data.BindGeometry(*format, stream.buffer, stream.offset, indices ? stream.buffer : 0);
     if (indices)
       glDrawElements(glPrimitive(type), count, GL_UNSIGNED_INT,

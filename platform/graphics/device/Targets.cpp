@@ -169,7 +169,7 @@ void TargetCache::ReleaseTarget(ATarget* target) {
   const auto found = std::find_if(mTargets.begin(), mTargets.end(),
                                   [&](const auto& other) { return other.Get() == target; });
   if (found == mTargets.end()) return;
-  mDevice.Data().ForgetTarget(target);
+  mDevice.Data().mTargets.Forget(target);
   target->mInUse = false;
   target->mFreeSince = mStamp;
   target->mLastFrame = mDevice.UpdateStamp();

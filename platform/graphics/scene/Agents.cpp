@@ -162,7 +162,7 @@ class StrokeItem : public RenderItem {
     const float width = std::clamp(mWidth, 1.0f, 255.0f);
     const bool isOwn = mBends && context.ActiveEffectInstance() == EffectInst();
     DeviceData& data = context.VirtualDevice()->Data();
-    if (isOwn && (width > 1 || data.HasSamples())) {
+    if (isOwn && (width > 1 || data.mTargets.HasSamples())) {
       data.mStrokeWidth = width;
       context.ActiveGeometry(mBends);
       context.DrawActive();

@@ -145,7 +145,7 @@ void GeometryDataManager::submit(Request request, bool immediate) {
 
 void GeometryDataManager::executeRequest(const Request& request) {
   const std::lock_guard lock(m_executeMutex);
-  if (sOnWorker) beginTurn();
+  if (sOnWorker) beginWorkersRequest();
   const struct Depth {
     Depth() { ++sDepth; }
     ~Depth() { --sDepth; }
@@ -153,20 +153,18 @@ void GeometryDataManager::executeRequest(const Request& request) {
   request();
 }
 
-// Without the count the worker, which lets go of the mutex only to take it again, would run all
-// that is queued first. In the worker's turn others line up behind it, but for those that are asked
-// for by the request that it waits for.
+// What a running request asks for doesn't wait for the worker, which itself waits for that request.
 void GeometryDataManager::executeAtOnce(const Request& request) {
   const struct Turn {
     explicit Turn(GeometryDataManager& manager) : manager(manager) {
       std::unique_lock lock(manager.m_queueMutex);
-      ++manager.m_numImmediate;
-      if (sDepth == 0) manager.m_queueChanged.wait(lock, [&] { return !manager.m_isWorkersTurn; });
+      manager.m_turns.callerComes();
+      if (sDepth == 0)
+        manager.m_queueChanged.wait(lock, [&] { return manager.m_turns.mayCallerRun(); });
     }
     ~Turn() {
       const std::lock_guard lock(manager.m_queueMutex);
-      --manager.m_numImmediate;
-      ++manager.m_numBefore;
+      manager.m_turns.callerIsDone();
       manager.m_queueChanged.notify_all();
     }
     GeometryDataManager& manager;
@@ -224,22 +222,19 @@ void GeometryDataManager::threadFunc() {
 
 // Empty when the worker is to end.
 GeometryDataManager::Request GeometryDataManager::nextRequest() {
-  constexpr int kMostBefore = 2;
   std::unique_lock lock(m_queueMutex);
-  m_queueChanged.wait(lock, [this] {
-    return m_stopping || (!m_queue.empty() && (m_numImmediate == 0 || m_numBefore >= kMostBefore));
-  });
+  m_queueChanged.wait(
+      lock, [this] { return m_stopping || (!m_queue.empty() && m_turns.mayWorkerRun()); });
   if (m_stopping) return nullptr;
-  m_isWorkersTurn = true;
-  m_numBefore = 0;
+  m_turns.workerComes();
   Request request = std::move(m_queue.front());
   m_queue.pop_front();
   return request;
 }
 
-void GeometryDataManager::beginTurn() {
+void GeometryDataManager::beginWorkersRequest() {
   const std::lock_guard lock(m_queueMutex);
-  m_isWorkersTurn = false;
+  m_turns.workerRuns();
   m_queueChanged.notify_all();
 }
 

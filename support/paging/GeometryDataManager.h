@@ -8,6 +8,7 @@
 #include "kr/list.h"
 #include "support/objects/Singleton.h"
 #include "support/paging/GeometryDataLoader.h"
+#include "support/paging/RequestTurns.h"
 
 namespace krThread {
 class Thread;
@@ -83,7 +84,7 @@ class GeometryDataManager : public Singleton<GeometryDataManager> {
   static void threadMain(void* manager);
   void threadFunc();
   Request nextRequest();
-  void beginTurn();
+  void beginWorkersRequest();
 
   // No other lock is taken, and nobody is called, under the first two.
   mutable std::mutex m_loadersMutex;
@@ -94,9 +95,7 @@ class GeometryDataManager : public Singleton<GeometryDataManager> {
   Requests m_queue;
   std::unique_ptr<krThread::Thread> m_worker;
   bool m_stopping = false;
-  int m_numImmediate = 0;  // requests of callers' threads that wait or run
-  int m_numBefore = 0;     // of those that have run since the worker's last request
-  bool m_isWorkersTurn = false;
+  RequestTurns m_turns;
 
   std::mutex m_stopMutex;
   std::recursive_mutex m_executeMutex;

@@ -1,6 +1,5 @@
 #include "drawbridge/effects/GraphBuilder.h"
 
-#include "drawbridge/fragments/Names.h"
 #include "qvr/Fragments.h"
 
 namespace krDrawBridge {
@@ -10,9 +9,9 @@ void feedAll(UString* name, Source source, Source end) {
   krQVR::InterceptAllInputs(name, nullptr, source.output, end.output);
 }
 
-ParameterList inputsNamed(const char16_t* name, Source end) {
+ParameterList inputsNamed(UString* name, Source end) {
   ParameterList inputs;
-  krQVR::CollectInputParameters(end.output, Intern(name), inputs, nullptr);
+  krQVR::CollectInputParameters(end.output, name, inputs, nullptr);
   return inputs;
 }
 
@@ -50,26 +49,25 @@ AFragment* GraphBuilder::keep(AFragment* fragment) {
   return m_fragments.emplace_back(fragment);
 }
 
-AFragment* GraphBuilder::make(const char16_t* name, Links links) {
-  AFragment* const fragment = krQVR::CreateFragment(Intern(name));
-  if (!fragment) reportError(KString(u"No shade fragment ") + name);
+AFragment* GraphBuilder::make(UString* name, Links links) {
+  AFragment* const fragment = krQVR::CreateFragment(name);
+  if (!fragment) reportError(KString(u"No shade fragment ") + KString(name));
   link(keep(fragment), links);
   return fragment;
 }
 
-AFragment* GraphBuilder::makeNamed(const char16_t* name,
-                                   std::initializer_list<IString> inputNames) {
+AFragment* GraphBuilder::makeNamed(UString* name, std::initializer_list<ParameterName> inputNames) {
   AFragment* const fragment = make(name);
   int index = 0;
-  for (const IString& inputName : inputNames) fragment->Input(index++)->Name(intern(inputName));
+  for (const ParameterName& input : inputNames) fragment->Input(index++)->Name(input.name);
   return fragment;
 }
 
 void GraphBuilder::link(AFragment* fragment, Links links) {
   for (const Link& link : links) {
-    InParameter* const input = fragment->Input(Intern(link.input));
+    InParameter* const input = fragment->Input(link.input);
     if (!input)
-      reportErrorOnce(KString(fragment->Name()) + u" has no input " + link.input);
+      reportErrorOnce(KString(fragment->Name()) + u" has no input " + KString(link.input));
     else if (link.source)
       FragmentGraph::Connect(link.source.output, input);
     else if (link.parameter)
@@ -78,22 +76,21 @@ void GraphBuilder::link(AFragment* fragment, Links links) {
 }
 
 AFragment* GraphBuilder::component(int index, Source value) {
-  static constexpr const char16_t* kNames[] = {u"xOfFloat4", u"yOfFloat4", u"zOfFloat4",
-                                               u"wOfFloat4"};
-  return make(kNames[index], {{u"value", value}});
+  UString* const names[] = {kXOfFloat4, kYOfFloat4, kZOfFloat4, kWOfFloat4};
+  return make(names[index], {{kValue, value}});
 }
 
 Source GraphBuilder::toneChain(int index, Source color) {
   const IString& name = getChannelName(index);
   if (data.getChannelValue(index, property::kHasContrast))
-    color = make(u"krApplyContrast", {{u"color", color}, {u"contrast", name + u"IBLContrast"}});
-  if (data.getChannelValue(index, property::kColorize)) color = filter(u"krDesaturate", color);
+    color = make(kApplyContrast, {{kColor, color}, {kContrast, name + u"IBLContrast"}});
+  if (data.getChannelValue(index, property::kColorize)) color = filter(kDesaturate, color);
   if (data.getChannelValue(index, property::kHasGain))
-    color = make(u"krApplyGain", {{u"color", color}, {u"gain", name + u"IBLGain"}});
+    color = make(kApplyGain, {{kColor, color}, {kGain, name + u"IBLGain"}});
   if (data.getChannelValue(index, property::kHasSaturation))
-    color = make(u"krSaturate", {{u"color", color},
-                                 {u"desaturatedColor", filter(u"krDesaturate", color)},
-                                 {u"saturation", name + u"IBLSaturation"}});
+    color = make(kSaturate, {{kColor, color},
+                             {kDesaturatedColor, filter(kDesaturate, color)},
+                             {kSaturation, name + u"IBLSaturation"}});
   return color;
 }
 
@@ -105,21 +102,20 @@ Source GraphBuilder::clipTest() {
       Intern(name.String()), AParameter::kFloat, nullptr, u"clip", count, Intern(u"plumbing"),
       krQVR::numbered(u"Selects one clip from ", count), 0));
   AFragment* const all =
-      make(u"krAccumClip", {{u"scaledClip", make(u"krClipIterator", {{u"clipResult", selector}})}});
-  krQVR::setInput(all, u"selector", name);
-  return {all, u"scaledClip"};
+      make(kClipAccumulator, {{kScaledClip, make(kClipIterator, {{kClipResult, selector}})}});
+  krQVR::setInput(all, kSelector, name);
+  return {all, kScaledClip};
 }
 
 Source GraphBuilder::clipped(Source color) {
   const Source hidden = clipTest();
-  return hidden ? make(u"krPixelColor", {{u"finalPixelColor", color}, {u"isDiscard", hidden}})
-                : color;
+  return hidden ? make(kPixelColor, {{kFinalPixelColor, color}, {kIsDiscard, hidden}}) : color;
 }
 
 Source GraphBuilder::applyFeatures(Source normal, Source end, unsigned features) {
   if (!end) return end;
   if (features & feature::kEnvironment) addEnvironment(normal, end);
-  if (features & feature::kNormalSource && normal) feedAll(Intern(u"Nw"), normal, end);
+  if (features & feature::kNormalSource && normal) feedAll(kNw, normal, end);
   if (features & feature::kProjections) addProjections(end);
   if (features & feature::kFacing) end = addFacing(end);
   if (features & feature::kOcclusion) end = occluded(end);
@@ -128,33 +124,32 @@ Source GraphBuilder::applyFeatures(Source normal, Source end, unsigned features)
 }
 
 void GraphBuilder::addEnvironment(Source normal, Source end) {
-  const auto turned = [&](Source direction, const IString& otherwise) -> Source {
+  const auto turned = [&](Source direction, UString* otherwise) -> Source {
     if (data.getChannelValue(setting::kEnvironmentTone) != code::kTrue) return direction;
-    AFragment* const turn =
-        makeNamed(u"krTransformVectorTranspose", {otherwise, u"globalIBLMatrix"});
+    AFragment* const turn = makeNamed(kTransformVectorTranspose, {otherwise, kIBLTransform});
     if (direction) FragmentGraph::Connect(direction.output, turn->Input(0));
     return turn;
   };
-  const auto lookUp = [&](int index, const char16_t* light, Source direction) {
+  const auto lookUp = [&](int index, UString* light, Source direction) {
     if (!data.getChannelValue(index, property::kEnvironment)) return;
     const IString& name = getChannelName(index);
     const bool isOwn = index == channel::kReflect &&
                        data.getChannelValue(index, property::kEnvironmentSource) == code::kTexture;
     AFragment* const cube = makeNamed(
-        u"krTextureCube",
-        {isOwn ? IString(u"reflectIBLTexture") : name + u"Cube", name + u"CubeSampler", u"Nw"});
+        kTextureCube,
+        {isOwn ? ParameterName(kReflectIBLTexture) : name + u"Cube", name + u"CubeSampler", kNw});
     if (direction) FragmentGraph::Connect(direction.output, cube->Input(2));
-    feedAll(Intern(light), toneChain(index, cube), end);
+    feedAll(light, toneChain(index, cube), end);
   };
-  const Source reflected = turned(make(u"krReflectVector", {{u"Nw", normal}}), u"scVector");
-  lookUp(channel::kDiffuse, u"AmbientEnv", turned(normal, u"Nw"));
-  lookUp(channel::kSpecular, u"GlossyEnv", reflected);
-  lookUp(channel::kReflect, u"SharpEnv", reflected);
+  const Source reflected = turned(make(kReflectVector, {{kNw, normal}}), kVector);
+  lookUp(channel::kDiffuse, kAmbientEnv, turned(normal, kNw));
+  lookUp(channel::kSpecular, kGlossyEnv, reflected);
+  lookUp(channel::kReflect, kSharpEnv, reflected);
 }
 
 void GraphBuilder::addProjections(Source end) {
   std::map<int, Source> projections;
-  for (AParameter* found : inputsNamed(u"U0", end)) {
+  for (AParameter* found : inputsNamed(kU0, end)) {
     auto* const input = static_cast<InParameter*>(found);
     const int index = channelOf(*input->ParentFragment());
     if (index < 0) continue;
@@ -166,86 +161,80 @@ void GraphBuilder::addProjections(Source end) {
 
 Source GraphBuilder::projection(int index) {
   const IString& name = getChannelName(index);
-  const auto projected = [&](const char16_t* fragment) {
-    return make(fragment, {{u"projMatrix", name + u"ProjMatrixMod"}});
+  const auto projected = [&](UString* fragment) {
+    return make(fragment, {{kProjMatrix, name + u"ProjMatrixMod"}});
   };
-  const Link position{u"projectedPosition", projected(u"krProjectPosition")};
+  const Link position{kProjPos, projected(kProjectPosition)};
   switch (data.getChannelValue(index, property::kProjection)) {
     case code::kPlanar:
-      return make(u"krPlanarProj", {position});
+      return make(kPlanarProj, {position});
     case code::kTriplanar:
-      return make(data.getChannelValue(setting::kTriplanarY) == code::kTrue ? u"krTriPlanarProjY"
-                                                                            : u"krTriPlanarProjZ",
-                  {position, {u"projectedNormal", projected(u"krProjectNormal")}});
+      return make(data.getChannelValue(setting::kTriplanarY) == code::kTrue ? kTriPlanarProjY
+                                                                            : kTriPlanarProjZ,
+                  {position, {kProjNormal, projected(kProjectNormal)}});
     case code::kCylinder: {
-      AFragment* const cylinder =
-          makeNamed(u"krCylindricalProj", {u"projectedPosition", name + u"AngularRepeat"});
+      AFragment* const cylinder = makeNamed(kCylindricalProj, {kProjPos, name + u"AngularRepeat"});
       link(cylinder, {position});
       return cylinder;
     }
     case code::kEquirectangular:
-      return make(u"krEquirectangularProj", {position});
+      return make(kEquirectangularProj, {position});
     default:
-      return makeNamed(u"krParametricProj", {u"U0", name + u"TexTransfU", name + u"TexTransfV"});
+      return makeNamed(kParametricProj, {kU0, name + u"TexTransfU", name + u"TexTransfV"});
   }
 }
 
 Source GraphBuilder::addFacing(Source end) {
   const int mode = data.getChannelValue(setting::kNormalMode);
   if (mode == code::kAutomatic || mode == code::kReverse)
-    for (const char16_t* normal : {u"Nw", u"Nm"}) {
+    for (UString* normal : {kNw, kNm}) {
       AFragment* const turn =
-          makeNamed(mode == code::kReverse ? u"krReverse3" : u"krFaceCamera3", {normal});
+          makeNamed(mode == code::kReverse ? kReverse3 : kFaceCamera3, {normal});
       for (AParameter* found : inputsNamed(normal, end))
         if (auto* input = static_cast<InParameter*>(found); !input->Connection())
           FragmentGraph::Connect(turn->Output(0), input);
-      if (normal == std::u16string_view(u"Nw") && turn->Output(0)->ConnectionCount() > 0)
-        m_turnedNormal = turn;
+      if (normal == kNw && turn->Output(0)->ConnectionCount() > 0) m_turnedNormal = turn;
     }
   if (mode != code::kAutomatic) {
     ListOfRawFragments geometries;
-    krQVR::CollectFragments(end.output, Intern(u"krShaderGeom"), geometries);
+    krQVR::CollectFragments(end.output, kShaderGeom, geometries);
     for (AFragment* geometry : geometries) {
-      AFragment* const frontOnly = make(u"krDisableBackfaceLighting");
-      krQVR::InterceptOutput(geometry->Output(0), frontOnly->Input(Intern(u"NL_NV_NH_VH")),
+      AFragment* const frontOnly = make(kDisableBackfaceLighting);
+      krQVR::InterceptOutput(geometry->Output(0), frontOnly->Input(kNL_NV_NH_VH),
                              frontOnly->Output(0));
     }
-    if (data.getChannelValue(setting::kTwoSided) == code::kFalse)
-      end = filter(u"krBackFaceCull", end);
+    if (data.getChannelValue(setting::kTwoSided) == code::kFalse) end = filter(kBackFaceCull, end);
   }
-  AFragment* const face = make(u"krFace");
+  AFragment* const face = make(kFace);
   if (mode == code::kReverse) {
-    AFragment* const reverse = make(u"krReverse");
-    krQVR::InterceptInput(face->Input(Intern(u"facingFactor")), reverse->Input(0),
-                          reverse->Output(0));
+    AFragment* const reverse = make(kReverse);
+    krQVR::InterceptInput(face->Input(kFacingFactor), reverse->Input(0), reverse->Output(0));
     reverse->Input(0)->AsFloat(1);
   }
-  feedAll(Intern(u"krFace"), face, end);
+  feedAll(kFace, face, end);
   return end;
 }
 
 Source GraphBuilder::occluded(Source color) {
   const int source = data.getChannelValue(channel::kOcclusion, property::kSource);
   if (source != code::kColor && source != code::kTexture) return color;
-  Source factor =
-      source == code::kColor
-          ? makeNamed(u"krPass", {u"C_4F"})
-          : makeNamed(u"krTexture2D", {u"occlusionTexture", u"occlusionSampler", u"U1"});
+  Source factor = source == code::kColor
+                      ? makeNamed(kPass, {kC_4F})
+                      : makeNamed(kTexture2D, {kOcclusionTexture, kOcclusionSampler, kU1});
   if (data.getChannelValue(channel::kOcclusion, property::kHasColor))
-    factor = filter(u"krAdjustOcclusionColor", factor);
+    factor = filter(kAdjustOcclusionColor, factor);
   if (data.getChannelValue(channel::kOcclusion, property::kHasFactor))
-    factor = filter(u"krAdjustOcclusionFactor", factor);
-  return make(u"krApplyColorFactor", {{u"color", color}, {u"colorFactor", factor}});
+    factor = filter(kAdjustOcclusionFactor, factor);
+  return make(kApplyColorFactor, {{kColor, color}, {kColorFactor, factor}});
 }
 
 void GraphBuilder::addClips(Source end) {
   for (int i = 0; i < data.getChannelValue(setting::kClipCount); ++i) {
     const bool isBox =
         data.getChannelValue(channel::kFirstClip + i, property::kClipKind) == code::kClipBox;
-    AFragment* const clip = make(isBox ? u"krClipBox" : u"krClipPlane");
-    for (const char16_t* name :
-         {u"clipDirection", u"clipPosition", u"clipAxisMajor", u"clipAxisMinor"})
-      krQVR::RenameParameter(clip, Intern(name), intern(withTwoDigits(name, i)), true);
+    AFragment* const clip = make(isBox ? kClipBox : kClipPlane);
+    for (UString* name : {kClipDirection, kClipPosition, kClipAxisMajor, kClipAxisMinor})
+      krQVR::RenameParameter(clip, name, intern(withTwoDigits(name->String(), i)), true);
     feedAll(Intern(krQVR::numbered(u"clip", i).String()), clip, end);
   }
 }

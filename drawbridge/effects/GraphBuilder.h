@@ -3,6 +3,7 @@
 #include <vector>
 
 #include "drawbridge/effects/MaterialValues.h"
+#include "drawbridge/fragments/Names.h"
 
 namespace krDrawBridge {
 
@@ -10,9 +11,16 @@ namespace krDrawBridge {
 struct Source {
   Source(AFragment* fragment = nullptr) : output(fragment ? fragment->Output(0) : nullptr) {}
   explicit Source(OutParameter* output) : output(output) {}
-  Source(AFragment* fragment, const char16_t* name) : output(fragment->Output(Intern(name))) {}
+  Source(AFragment* fragment, UString* name) : output(fragment->Output(name)) {}
   explicit operator bool() const { return output; }
   OutParameter* output;
+};
+
+// The name of an effect's parameter: one of drawbridge/fragments/Names.h, or put together.
+struct ParameterName {
+  ParameterName(UString* name) : name(name) {}
+  ParameterName(const IString& text) : name(intern(text)) {}
+  UString* name;
 };
 
 // Puts the graph of one effect together, by the codes of a creation record. It holds every fragment
@@ -23,10 +31,9 @@ class GraphBuilder {
   // What feeds an input: an output, or the effect's parameter of a name. Without both it stays
   // open.
   struct Link {
-    Link(const char16_t* input, Source source) : input(input), source(source) {}
-    Link(const char16_t* input, const IString& parameter)
-        : input(input), parameter(intern(parameter)) {}
-    const char16_t* input;
+    Link(UString* input, Source source) : input(input), source(source) {}
+    Link(UString* input, ParameterName parameter) : input(input), parameter(parameter.name) {}
+    UString* input;
     Source source;
     UString* parameter = nullptr;
   };
@@ -34,10 +41,10 @@ class GraphBuilder {
 
   explicit GraphBuilder(EffectCreationData& data) : data(data) {}
 
-  AFragment* make(const char16_t* name, Links links = {});
-  AFragment* makeNamed(const char16_t* name, std::initializer_list<IString> inputNames);
+  AFragment* make(UString* name, Links links = {});
+  AFragment* makeNamed(UString* name, std::initializer_list<ParameterName> inputNames);
   static void link(AFragment* fragment, Links links);
-  AFragment* filter(const char16_t* name, Source color) { return make(name, {{u"color", color}}); }
+  AFragment* filter(UString* name, Source color) { return make(name, {{kColor, color}}); }
   AFragment* component(int index, Source value);
   AFragment* keep(AFragment* fragment);
 

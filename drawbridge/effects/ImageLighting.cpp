@@ -18,8 +18,8 @@ FragmentGraph* createEnvironmentGraph(UString* name, const IBLInstanceData& sett
                                       AFragment*& lookUp) {
   EffectCreationData none(nullptr, false);
   GraphBuilder builder(none);
-  lookUp = builder.make(name->String(), {{u"transform", IString(u"IBLInstTransform")}});
-  AFragment* const gain = builder.make(u"adjustGain", {{u"map", lookUp}});
+  lookUp = builder.make(name, {{kLookUpTransform, kIBLInstTransform}});
+  AFragment* const gain = builder.make(kAdjustGain, {{kMap, lookUp}});
   gain->Name(intern(IString(name->String()) + u"Suffix"));
   setInput(gain, u"gain", vec3<float>{settings.gain, settings.gain, settings.gain});
   if (InParameter* coefficient = lookUp->Input(kReflectionCoeff))

@@ -74,7 +74,7 @@ void addTransparency(Catalogue& catalogue) {
     {kTransparencyValueAlpha,
      "float4 krTransparencyValueAlpha(float4 color) { return float4(color.rgb, 1.0); }"},
     // The colour at full strength; white for black.
-    {Intern(u"krTransparencyHue"), R"(float4 krTransparencyHue(float4 color) {
+    {kTransparencyHue, R"(float4 krTransparencyHue(float4 color) {
        float strength = max(max(color.r, color.g), color.b);
        return float4(strength > 0.0 ? color.rgb / strength : float3(1.0), 1.0);
      })"},

@@ -19,9 +19,9 @@ const std::string kLatLong = R"(
 
 std::vector<InputSetting> lookupInputs(std::initializer_list<InputSetting> others) {
   std::vector<InputSetting> inputs = {
-      {Intern(u"tex"), {}, kNotSharable},
+      {kLookUpTexture, {}, kNotSharable},
       {kSampler, {}, kNotSharable},
-      {Intern(u"transform"), {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1}, kNotSharable},
+      {kLookUpTransform, {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1}, kNotSharable},
       {kNw, {}, kVarying}};
   inputs.insert(inputs.end(), others);
   return inputs;
@@ -55,13 +55,13 @@ void addLookups(Catalogue& catalogue) {
                                       float reflectionCoeff, float3 Vw, float3 Nw, float gloss) {)" +
        kReflected + kLatLong + R"(
        return reflectionCoeff * tex3D(samp, float3(uv, gloss)).rgb;
-     })", lookupInputs({coefficient, view, {Intern(u"gloss"), {1}, kNotSharable}})},
+     })", lookupInputs({coefficient, view, {kGloss, {1}, kNotSharable}})},
     {u"texture", u"specular"},
     u"sample a 3D reflection Lat_Long texture in reflect direction, no Fresnel");
 }
 
 void addGlossyLookups(Catalogue& catalogue) {
-  const InputSetting gloss{Intern(u"gloss"), {1}}, maxGloss{Intern(u"maxGloss"), {0.9f}};
+  const InputSetting gloss{kGloss, {1}}, maxGloss{Intern(u"maxGloss"), {0.9f}};
 
   catalogue.addTextureFunction({Intern(u"krBlendGlossySharp"),
     R"(float3 krBlendGlossySharp(float gloss, float maxGloss, float3 glossyEnv, float3 sharpEnv) {
@@ -108,7 +108,7 @@ void addTextureGraph(UString* name, krFragment root, bool plainNames) {
 }
 
 krFragment withSharedTransform(krFragment lookup) {
-  (*lookup(Intern(u"transform")))->IsNotSharableParam(false);
+  (*lookup(kLookUpTransform))->IsNotSharableParam(false);
   return lookup;
 }
 

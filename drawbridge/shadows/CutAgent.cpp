@@ -48,8 +48,8 @@ Source opened(GraphBuilder& builder, AFragment& shader, Source color) {
     color = cutout;
   }
   if (AFragment* const alpha = findAlpha(copy))
-    color =
-        builder.make(u"krCutOut", {{u"color", color}, {u"coverage", builder.component(3, alpha)}});
+    color = builder.make(Intern(u"krCutOut"),
+                         {{kColor, color}, {Intern(u"coverage"), builder.component(3, alpha)}});
   return color;
 }
 

@@ -12,12 +12,18 @@ using namespace Orbitor;
 
 namespace {
 
-ToolbarItem button(int tag, int texture, const char16_t* tooltip) {
+// Their files stand in viewing/hud/TextureNames.cpp.
+constexpr TextureID kOrbitPicture{163}, kConstrainedOrbitPicture{164}, kPanPicture{165},
+    kZoomPicture{166}, kZoomWindowPicture{167}, kFitSelectedPicture{168}, kFitAllPicture{169},
+    k2DModePicture{179}, kCenterPicture{180}, kFlyModePicture{181}, kObjectModePicture{182},
+    kWalkModePicture{183}, kLookPicture{186}, kPreviousViewPicture{187};
+
+ToolbarItem button(int tag, TextureID picture, const char16_t* tooltip) {
   constexpr int kIconSide = 24, kFlyoutBand = 10;
   ToolbarItem item;
   item.SetSize(NavigationBar::APPLICATION_ITEM_WIDTH, NavigationBar::APPLICATION_ITEM_HEIGHT);
   item.SetFlyoutIconSize(kFlyoutBand);
-  item.SetIcon(TextureID{texture}, kIconSide, kIconSide);
+  item.SetIcon(picture, kIconSide, kIconSide);
   item.SetTag(tag);
   item.tooltip = tooltip;
   return item;
@@ -63,22 +69,25 @@ OrbitorNavBarObserver::OrbitorNavBarObserver(NavigationBar* bar, ViewManager* ma
 }
 
 void OrbitorNavBarObserver::OnPopulateApplicationItems(ToolbarItem::List& items) {
-  items.Append(button(kPanTag, 165, u"Pan"));
-  items.Append(flyout({button(kZoomTag, 166, u"Zoom"), button(kFitAllTag, 169, u"Zoom (Fit all)"),
-                       button(kFitSelectedTag, 168, u"Zoom (Selected)"),
-                       button(kZoomWindowTag, 167, u"Zoom (Window)")}));
-  items.Append(flyout({button(kOrbitTag, 163, u"Orbit"),
-                       button(kConstrainedOrbitTag, 164, u"Orbit (Constrained)")}));
-  items.Append(button(kLookTag, 186, u"Look"));
-  items.Append(excluded(button(kFitAllButtonTag, 169, u"Zoom (Fit All)")));
-  items.Append(excluded(button(kFitSelectedButtonTag, 168, u"Zoom (Selected)")));
-  items.Append(excluded(button(kZoomWindowButtonTag, 167, u"Zoom (Window)")));
-  items.Append(excluded(button(kPreviousViewTag, 187, u"Previous View")));
+  items.Append(button(kPanTag, kPanPicture, u"Pan"));
+  items.Append(flyout({button(kZoomTag, kZoomPicture, u"Zoom"),
+                       button(kFitAllTag, kFitAllPicture, u"Zoom (Fit all)"),
+                       button(kFitSelectedTag, kFitSelectedPicture, u"Zoom (Selected)"),
+                       button(kZoomWindowTag, kZoomWindowPicture, u"Zoom (Window)")}));
+  items.Append(
+      flyout({button(kOrbitTag, kOrbitPicture, u"Orbit"),
+              button(kConstrainedOrbitTag, kConstrainedOrbitPicture, u"Orbit (Constrained)")}));
+  items.Append(button(kLookTag, kLookPicture, u"Look"));
+  items.Append(excluded(button(kFitAllButtonTag, kFitAllPicture, u"Zoom (Fit All)")));
+  items.Append(excluded(button(kFitSelectedButtonTag, kFitSelectedPicture, u"Zoom (Selected)")));
+  items.Append(excluded(button(kZoomWindowButtonTag, kZoomWindowPicture, u"Zoom (Window)")));
+  items.Append(excluded(button(kPreviousViewTag, kPreviousViewPicture, u"Previous View")));
   if (m_spaceMouse)
-    items.Append(
-        flyout({button(kObjectModeTag, 182, u"Object Mode"),
-                button(kWalkModeTag, 183, u"Walk Mode"), button(kFlyModeTag, 181, u"Fly Mode"),
-                button(k2DModeTag, 179, u"2D Mode"), button(kCenterTag, 180, u"Center")}));
+    items.Append(flyout({button(kObjectModeTag, kObjectModePicture, u"Object Mode"),
+                         button(kWalkModeTag, kWalkModePicture, u"Walk Mode"),
+                         button(kFlyModeTag, kFlyModePicture, u"Fly Mode"),
+                         button(k2DModeTag, k2DModePicture, u"2D Mode"),
+                         button(kCenterTag, kCenterPicture, u"Center")}));
 }
 
 void OrbitorNavBarObserver::OnItemsPopulated() {

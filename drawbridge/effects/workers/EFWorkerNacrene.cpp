@@ -35,11 +35,11 @@ constexpr unsigned kFeatures = feature::kAll & ~feature::kEnvironment;
 void lightByAll(GraphBuilder& graph, FragmentGraph* shader) {
   ListOfRawFragments sums;
   krQVR::CollectFragments(shader, kAccumulatorFragment, sums);
-  const ListOfRawFragments lights = krQVR::fragmentsNamed(shader, Intern(u"irradiance"));
+  const ListOfRawFragments lights = krQVR::fragmentsNamed(shader, kIrradiance);
   if (sums.Count() == 0 || lights.Count() == 0) return;
-  AFragment* const selector = graph.make(u"krLightSelector32");
-  graph.link(lights[0], {{u"irradiance", selector}});
-  krQVR::setInput(sums[0], u"selector", KString(selector->Name()));
+  AFragment* const selector = graph.make(kLightSelector32);
+  graph.link(lights[0], {{kIrradiance, selector}});
+  krQVR::setInput(sums[0], kSelector, KString(selector->Name()));
 }
 
 // By name.
@@ -144,8 +144,8 @@ Source EFWorkerNacrene::buildEffectGraph(GraphBuilder& graph, AFragment*& bump) 
   Source color = colorOf(*data.getTranslated());
   if (const Source decal = decalCoverage(graph)) {
     AFragment* const combined =
-        graph.make(u"krCombineNacrene", {{u"finalColor", color}, {u"scDecal", decal}});
-    if (data.isTransparent()) combined->Input(Intern(u"isTransparency"))->AsFloat(1);
+        graph.make(kCombineNacrene, {{kFinalColor, color}, {kDecal, decal}});
+    if (data.isTransparent()) combined->Input(kIsTransparency)->AsFloat(1);
     color = combined;
   }
   return graph.applyFeatures({}, graph.clipped(color), kFeatures & ~feature::kOcclusion);
@@ -155,9 +155,9 @@ Source EFWorkerNacrene::buildEffectGraph(GraphBuilder& graph, AFragment*& bump) 
 Source EFWorkerNacrene::buildTransparencyGraph(GraphBuilder& graph) {
   const auto& data = static_cast<NacreneEffectCreationData&>(graph.data);
   AFragment* const factor = graph.make(
-      u"krTransparencyDecal",
-      {{u"transparencyFinalColor", graph.filter(u"krTransparencyHue", colorOf(*data.getPassing()))},
-       {u"decalAlpha", decalCoverage(graph)}});
+      kTransparencyDecal,
+      {{kTransparencyFinalColor, graph.filter(kTransparencyHue, colorOf(*data.getPassing()))},
+       {kDecalAlpha, decalCoverage(graph)}});
   return graph.applyFeatures({}, graph.clipped(factor), kFeatures & ~feature::kOcclusion);
 }
 

@@ -46,9 +46,9 @@ void reportUse() {
   if (used) used->setValue(true);
 }
 
-AFragment* cube(GraphBuilder& graph, const IString& name, Source direction) {
-  AFragment* const color = graph.makeNamed(u"krTextureCube", {name, name + u"Sampler"});
-  graph.link(color, {{u"texCoord", direction}});
+AFragment* cube(GraphBuilder& graph, UString* texture, UString* sampler, Source direction) {
+  AFragment* const color = graph.makeNamed(kTextureCube, {texture, sampler});
+  graph.link(color, {{kTexCoord, direction}});
   return color;
 }
 
@@ -79,32 +79,31 @@ DataRef EFWorkerXRite::createData(AppearanceRef appearance, int layer, Parameter
 
 Source EFWorkerXRite::buildEffectGraph(GraphBuilder& graph, AFragment*&) {
   reportUse();
-  AFragment* const tangent = graph.make(u"XRiteTangent");
-  AFragment* const binormal = graph.make(u"XRiteBinormal", {{u"Tm", tangent}});
-  AFragment* const fresnel = graph.make(u"XRiteFresnel", {{u"Tm", tangent}, {u"Bm", binormal}});
-  AFragment* const normal = graph.makeNamed(u"NormalizedM2W", {u"Nm"});
+  AFragment* const tangent = graph.make(kXRiteTangent);
+  AFragment* const binormal = graph.make(kXRiteBinormal, {{kTm, tangent}});
+  AFragment* const fresnel = graph.make(kXRiteFresnel, {{kTm, tangent}, {kBm, binormal}});
+  AFragment* const normal = graph.makeNamed(kNormalizedM2W, {kNm});
   AFragment* const reflected =
-      cube(graph, u"reflectCube", graph.make(u"krReflectVector", {{u"Nw", normal}}));
-  AFragment* const base = graph.make(
-      graph.data.getChannelValue(setting::kLinearized) ? u"XRiteR709" : u"XRiteR709tosRGB",
-      {{u"envDiffuse", cube(graph, u"diffuseCube", normal)}});
+      cube(graph, kReflectCube, kReflectCubeSampler, graph.make(kReflectVector, {{kNw, normal}}));
+  AFragment* const base =
+      graph.make(graph.data.getChannelValue(setting::kLinearized) ? kXRiteR709 : kXRiteR709tosRGB,
+                 {{kEnvDiffuse, cube(graph, kDiffuseCube, kDiffuseCubeSampler, normal)}});
 
   Source flakes;
   if (graph.data.getChannelValue(channel::kXRite, property::kIsSolid) == code::kFalse) {
     const bool all =
         graph.data.getChannelValue(channel::kXRite, property::kAllFlakes) == code::kTrue;
-    flakes = graph.make(all ? u"FlakeGeneratorFull" : u"FlakeGenerator",
-                        {{u"Nw", normal},
-                         {u"Tw", graph.make(u"NormalizedM2W", {{u"f3", tangent}})},
-                         {u"Bw", graph.make(u"NormalizedM2W", {{u"f3", binormal}})},
-                         {u"fres", fresnel}});
+    flakes = graph.make(all ? kFlakeGeneratorFull : kFlakeGenerator,
+                        {{kNw, normal},
+                         {kTw, graph.make(kNormalizedM2W, {{kF3, tangent}})},
+                         {kBw, graph.make(kNormalizedM2W, {{kF3, binormal}})},
+                         {kFres, fresnel}});
   }
-  Source color = graph.make(u"XRiteCombine", {{u"fres", fresnel},
-                                              {u"reflectedColor", reflected},
-                                              {u"exrad", base},
-                                              {u"flakeContrib", flakes}});
+  Source color = graph.make(
+      kXRiteCombine,
+      {{kFres, fresnel}, {kReflectedColor, reflected}, {kExrad, base}, {kFlakeContrib, flakes}});
   if (const Source decal = decalCoverage(graph))
-    color = graph.make(u"krCombine", {{u"finalColor", color}, {u"scDecal", decal}});
+    color = graph.make(kCombine, {{kFinalColor, color}, {kDecal, decal}});
   return graph.applyFeatures(
       {}, graph.clipped(color),
       feature::kProjections | feature::kFacing | feature::kOcclusion | feature::kClips);

@@ -31,26 +31,25 @@ Source channelSource(GraphBuilder& graph, int index) {
     fragment->AddKeyword(GraphBuilder::surfaceKeyword(index));
     return fragment;
   };
-  AFragment* const color = graph.makeNamed(u"krSurfaceColor", {name + u"Color"});
+  AFragment* const color = graph.makeNamed(kSurfaceColor, {name + u"Color"});
   color->Input(0)->AsFloat3(index == channel::kBump           ? vec3<float>{0.5, 0.5, 1}
                             : index == channel::kTransparency ? vec3<float>{0, 0, 0}
                                                               : vec3<float>{1, 1, 1});
 
   // Beyond an edge a decal isn't drawn, and other channels have their plain colour.
   Source result = color;
-  AFragment* const coordinates = tagged(graph.makeNamed(u"F3ToF4", {u"U0"}));
+  AFragment* const coordinates = tagged(graph.makeNamed(kF3ToF4, {kU0}));
   const auto endAt = [&](int axis, bool discards) {
-    const IString fragment =
-        IString(discards ? u"krTextureDiscard" : u"krTextureClamp") + (axis == 2 ? u"Z" : u"");
+    UString* const fragment = axis == 2 ? (discards ? kTextureDiscardZ : kTextureClampZ)
+                                        : (discards ? kTextureDiscard : kTextureClamp);
     AFragment* const edge = graph.make(
-        fragment.asWChar(),
-        {{u"sampleColor", result}, {u"texCoordTest", graph.component(axis, coordinates)}});
-    if (!discards) graph.link(edge, {{u"color", color}});
+        fragment, {{kSampleColor, result}, {kTexCoordTest, graph.component(axis, coordinates)}});
+    if (!discards) graph.link(edge, {{kColor, color}});
     result = edge;
   };
   if (source == code::kTexture || (isDecal && source == code::kAlpha)) {
-    result = tagged(
-        graph.makeNamed(u"krTexture2D", {name + u"Texture", name + u"TextureSampler", u"U0"}));
+    result =
+        tagged(graph.makeNamed(kTexture2D, {name + u"Texture", name + u"TextureSampler", kU0}));
     if (graph.data.getChannelValue(index, property::kRepeatU) == code::kClamp) endAt(0, isDecal);
     if (graph.data.getChannelValue(index, property::kRepeatV) == code::kClamp) endAt(1, isDecal);
     if (isDecal) endAt(2, true);
@@ -59,8 +58,8 @@ Source channelSource(GraphBuilder& graph, int index) {
   }
   if (index == channel::kDiffuse &&
       graph.data.getChannelValue(index, property::kTintSource) == code::kTexture)
-    return graph.make(u"krTintRGB",
-                      {{u"scColor1", result}, {u"scColor2", IString(u"diffuseTextureTintColor")}});
+    return graph.make(kTintRGB,
+                      {{kColor1, result}, {kColor2, IString(u"diffuseTextureTintColor")}});
   return result;
 }
 
@@ -70,82 +69,77 @@ AFragment* bumpMap(GraphBuilder& graph) {
   Source tangent, binormal;
   switch (graph.data.getChannelValue(channel::kBump, property::kProjection)) {
     case code::kPlanar:
-      tangent = graph.make(u"krPlanarTangent");
-      binormal = graph.make(u"krPlanarBinormal");
+      tangent = graph.make(kPlanarTangent);
+      binormal = graph.make(kPlanarBinormal);
       break;
     case code::kCylinder:
-      tangent = graph.make(u"krCylindricalTangent");
-      binormal = graph.make(u"krCylindricalBinormal");
+      tangent = graph.make(kCylindricalTangent);
+      binormal = graph.make(kCylindricalBinormal);
       break;
     case code::kTriplanar:
-      AFragment* const axes = graph.make(u"krBumpAxes");
-      setInput(axes, u"triPlanarProjY",
-               graph.data.getChannelValue(setting::kTriplanarY) == code::kTrue);
-      tangent = graph.make(u"krTriPlanarTangent", {{u"bumpAxis", axes}});
-      binormal = graph.make(u"krTriPlanarBinormal", {{u"bumpAxis", axes}});
+      AFragment* const axes = graph.make(kBumpAxes);
+      setInput(axes, kTriPlanarY, graph.data.getChannelValue(setting::kTriplanarY) == code::kTrue);
+      tangent = graph.make(kTriPlanarTangent, {{kBumpAxesIndex, axes}});
+      binormal = graph.make(kTriPlanarBinormal, {{kBumpAxesIndex, axes}});
   }
-  return graph.make(u"krBumpMap", {{u"bumpAmount", amount}, {u"Tw", tangent}, {u"Bw", binormal}});
+  return graph.make(kBumpMap, {{kBumpAmount, amount}, {kTw, tangent}, {kBw, binormal}});
 }
 
 // The sums of what the lights of one selector give.
 class Lights {
  public:
   Lights(GraphBuilder& graph, AFragment* selector) : m_graph(graph) {
-    m_sum = graph.make(u"krAccumLight");
-    setInput(m_sum, u"selector", KString(selector->Name()));
-    m_light = graph.make(u"irradiance", {{u"irradiance", selector}});
-    const Source direction{m_light, u"L"};
-    m_geometry =
-        graph.make(u"krShaderGeom",
-                   {{u"Lw", direction}, {u"Hw", graph.make(u"HVector", {{u"Lw", direction}})}});
+    m_sum = graph.make(kLightAccumulator);
+    setInput(m_sum, kSelector, KString(selector->Name()));
+    m_light = graph.make(kIrradiance, {{kIrradiance, selector}});
+    const Source direction{m_light, kL};
+    m_geometry = graph.make(kShaderGeom,
+                            {{kLw, direction}, {kHw, graph.make(kHVector, {{kLw, direction}})}});
   }
 
   Source diffuse() {
-    return sum(u"scaledDiffuse", contribution(m_graph.component(0, m_geometry), u"diffuseI"));
+    return sum(kScaledDiffuse, contribution(m_graph.component(0, m_geometry), kIrradDiffuse));
   }
   // As white lights would give it that throw no shadow. "lightColor" would be that of the sun.
   Source whiteDiffuse() {
     AFragment* const light =
-        m_graph.makeNamed(u"krLightContribution", {u"coefficient", u"whiteLight"});
-    m_graph.link(light, {{u"coefficient", m_graph.component(0, m_geometry)}});
+        m_graph.makeNamed(kLightContribution, {kCoefficient, IString(u"whiteLight")});
+    m_graph.link(light, {{kCoefficient, m_graph.component(0, m_geometry)}});
     setInput(light, u"whiteLight", vec3<float>{1, 1, 1});
-    return sum(u"scaledDiffuse", light);
+    return sum(kScaledDiffuse, light);
   }
-  Source specular() {
-    return highlight(u"scaledSpecular", u"eccentricity", 0.25f, u"rolloff", 0.5f);
-  }
+  Source specular() { return highlight(kScaledSpecular, kEccentricity, 0.25f, kSpecRollOff, 0.5f); }
   Source clearCoat() {
-    return highlight(u"scaledSpecular2", u"eccentricity2", 0.02f, u"rolloff2", 2);
+    return highlight(kScaledSpecular2, kEccentricity2, 0.02f, kSpecRollOff2, 2);
   }
   Source unshaded() {
-    return m_graph.make(u"krNullContribution", {{u"lightColor", Source(m_light, u"diffuseI")}});
+    return m_graph.make(kNullContributionPlaceHolder,
+                        {{kLightColor, Source(m_light, kIrradDiffuse)}});
   }
-  Source unshadedSum() { return sum(u"scaledDiffuse", unshaded()); }
+  Source unshadedSum() { return sum(kScaledDiffuse, unshaded()); }
 
  private:
-  Source sum(const char16_t* name, Source term) {
+  Source sum(UString* name, Source term) {
     m_graph.link(m_sum, {{name, term}});
     return {m_sum, name};
   }
-  Source contribution(Source coefficient, const char16_t* color) {
-    return m_graph.make(u"krLightContribution",
-                        {{u"coefficient", coefficient}, {u"lightColor", Source(m_light, color)}});
+  Source contribution(Source coefficient, UString* color) {
+    return m_graph.make(kLightContribution,
+                        {{kCoefficient, coefficient}, {kLightColor, Source(m_light, color)}});
   }
-  Source highlight(const char16_t* name, const char16_t* widthName, float width,
-                   const char16_t* rolloffName, float rolloff) {
-    const GraphBuilder::Link angles{u"NL_NV_NH_VH", m_geometry};
+  Source highlight(UString* name, UString* widthName, float width, UString* rolloffName,
+                   float rolloff) {
+    const GraphBuilder::Link angles{kNL_NV_NH_VH, m_geometry};
     AFragment* const facets =
-        m_graph.make(u"krMicrofacetDistribution", {angles, {u"eccentricity", IString(widthName)}});
-    AFragment* const fresnel =
-        m_graph.make(u"krFresnelTerm", {angles, {u"rolloff", IString(rolloffName)}});
+        m_graph.make(kMicrofacetDistribution, {angles, {kEccentricity, widthName}});
+    AFragment* const fresnel = m_graph.make(kFresnelTerm, {angles, {kSpecRollOff, rolloffName}});
     setInput(facets, widthName, width);
     setInput(fresnel, rolloffName, rolloff);
-    return sum(
-        name,
-        contribution(m_graph.make(u"krDGF", {{u"Din", facets},
-                                             {u"Gin", m_graph.make(u"krGeometricTerm", {angles})},
-                                             {u"Fin", fresnel}}),
-                     u"specularI"));
+    return sum(name,
+               contribution(m_graph.make(kDGF, {{kDin, facets},
+                                                {kGin, m_graph.make(kGeometricTerm, {angles})},
+                                                {kFin, fresnel}}),
+                            kIrradSpecular));
   }
 
   GraphBuilder& m_graph;
@@ -173,15 +167,15 @@ class MainPass {
     else if (m_decal)
       color = withCoverage(m_surface, alpha(m_surface));
     if (m_shadow && !sourceOf(m_graph, channel::kTransparency))
-      color = m_graph.make(
-          u"krCombineGroundColor",
-          {{u"color", color},
-           {u"factor", alpha(m_graph.make(u"krShadowToAlpha", {{u"shadowIn", m_shadow}}))}});
+      color =
+          m_graph.make(kCombineGroundColor,
+                       {{kColor, color},
+                        {kFactor, alpha(m_graph.make(kShadowToAlpha, {{kShadowIn, m_shadow}}))}});
     AFragment* const pixel = m_graph.make(
-        u"krCombineExtraColor", {{u"finalPixelColor", color}, {u"isDiscard", m_graph.clipTest()}});
+        kCombineExtraColor, {{kFinalPixelColor, color}, {kIsDiscard, m_graph.clipTest()}});
     if (isOn(setting::kExtraLights) && !unlit && !m_shadow) {
       Lights extra = extraLights();
-      m_graph.link(pixel, {{u"finalExtraColor", lit(extra, false)}});
+      m_graph.link(pixel, {{kFinalExtraColor, lit(extra, false)}});
     }
     return m_graph.applyFeatures(bump, pixel, feature::kAll & ~feature::kEnvironment);
   }
@@ -189,15 +183,15 @@ class MainPass {
  private:
   int codeOf(int index, int what) { return m_graph.data.getChannelValue(index, what); }
   bool isOn(int what) { return m_graph.data.getChannelValue(what) == code::kTrue; }
-  Lights extraLights() { return {m_graph, m_graph.make(u"krExtraLightSelector32")}; }
+  Lights extraLights() { return {m_graph, m_graph.make(kExtraLightSelector32)}; }
 
   Source alpha(Source color) { return m_graph.component(3, color); }
-  Source inverse(Source color) { return m_graph.filter(u"krInvertColor", color); }
+  Source inverse(Source color) { return m_graph.filter(kInvertColor, color); }
   Source scaled(Source color, Source factor) {
-    return m_graph.make(u"krScaleColor", {{u"color", color}, {u"scScale", factor}});
+    return m_graph.make(kScaleColor, {{kColor, color}, {kScale, factor}});
   }
-  Source grey(const IString& parameter, float otherwise) {
-    AFragment* const color = m_graph.makeNamed(u"krValueToColor", {parameter});
+  Source grey(UString* parameter, float otherwise) {
+    AFragment* const color = m_graph.makeNamed(kValueToColor, {parameter});
     color->Input(0)->AsFloat(otherwise);
     return color;
   }
@@ -205,40 +199,39 @@ class MainPass {
   template <class Light>
   Source add(Source surface, const Light& light, Source base = {}) {
     return m_graph.make(
-        u"krAddColorContribution",
-        {{u"surfaceContrib", surface}, {u"lightContrib", light}, {u"accumContrib", base}});
+        kAddColorContribution,
+        {{kSurfaceContrib, surface}, {kLightContrib, light}, {kAccumContrib, base}});
   }
   // Highlights that fade with the surface's opacity, where the material wants that.
   Source faded(Source color) {
     if (!isOn(setting::kNoHighlights) || !m_opacity) return color;
-    return scaled(color, m_graph.make(u"krValueToColor", {{u"value", alpha(m_opacity)}}));
+    return scaled(color, m_graph.make(kValueToColor, {{kValue, alpha(m_opacity)}}));
   }
 
   // The mean of the lights, which are white where no shadow falls.
   Source environmentShadow(Lights& main) {
-    Source light = scaled(main.unshaded(), grey(u"invNumLights", 1));
+    Source light = scaled(main.unshaded(), grey(kInvNumLights, 1));
     if (isOn(setting::kExtraLights))
       light = m_graph.make(
-          u"krCombineColors",
-          {{u"scColor1", light},
-           {u"scColor2", scaled(extraLights().unshadedSum(), grey(u"invNumLights", 1))}});
-    return m_graph.filter(u"krSurfaceColor", light);
+          kCombineColors, {{kColor1, light},
+                           {kColor2, scaled(extraLights().unshadedSum(), grey(kInvNumLights, 1))}});
+    return m_graph.filter(kSurfaceColor, light);
   }
 
   void makeSurfaces() {
     Source diffuse = channelSource(m_graph, channel::kDiffuse);
     if (sourceOf(m_graph, channel::kDiffuseTone) == code::kTrue)
-      diffuse = m_graph.make(u"krCombine",
-                             {{u"finalColor", m_graph.toneChain(channel::kDiffuseTone, diffuse)},
-                              {u"opacity", alpha(diffuse)}});
+      diffuse =
+          m_graph.make(kCombine, {{kFinalColor, m_graph.toneChain(channel::kDiffuseTone, diffuse)},
+                                  {kOpacity, alpha(diffuse)}});
     m_surface = withTransparency(diffuse);
 
     const int reflects = codeOf(channel::kReflect, property::kEnvironment);
-    if (reflects == code::kValue) m_reflectivity = grey(u"reflectValue", 1);
-    if (reflects == code::kFresnel) m_reflectivity = m_graph.make(u"krCustomReflectionTerm");
+    if (reflects == code::kValue) m_reflectivity = grey(kReflectValue, 1);
+    if (reflects == code::kFresnel) m_reflectivity = m_graph.make(kCustomReflectionTerm);
     const int type = codeOf(channel::kReflect, property::kReflectType);
     m_specular = type == code::kCustomReflection ? channelSource(m_graph, channel::kSpecular)
-                                                 : inverse(grey(u"reflectAbsorbance", 0));
+                                                 : inverse(grey(kReflectAbsorbance, 0));
     if (type == code::kMetallic) m_specular = scaled(diffuse, m_specular);
     m_coat = channelSource(m_graph, channel::kSpecular2);
   }
@@ -246,74 +239,70 @@ class MainPass {
   Source withTransparency(Source diffuse) {
     const int source = sourceOf(m_graph, channel::kTransparency);
     const bool inverted = isInverted(m_graph, channel::kTransparency);
-    if (!source) return m_decal ? m_graph.filter(u"krAlphaToOne", diffuse) : diffuse;
+    if (!source) return m_decal ? m_graph.filter(kAlphaToOne, diffuse) : diffuse;
     if (source == code::kAlpha)
-      return m_opacity =
-                 m_graph.filter(u"krColorMultiAlpha",
-                                inverted ? m_graph.filter(u"krInvertAlpha", diffuse) : diffuse);
+      return m_opacity = m_graph.filter(kColorMultiAlpha,
+                                        inverted ? m_graph.filter(kInvertAlpha, diffuse) : diffuse);
     if (m_shadow) {
-      AFragment* const shade = m_graph.make(
-          u"krShadowToAlpha", {{u"color", IString(u"GPUenvShadowColor")}, {u"shadowIn", m_shadow}});
-      shade->Input(Intern(u"GPUenvShadowColor"))->AsFloat4({0, 0, 0, 0});
-      return m_graph.filter(u"krMultiplyAlphaToRGB", shade);
+      AFragment* const shade =
+          m_graph.make(kShadowToAlpha, {{kColor, kGPUEnvShadowColor}, {kShadowIn, m_shadow}});
+      shade->Input(kGPUEnvShadowColor)->AsFloat4({0, 0, 0, 0});
+      return m_graph.filter(kMultiplyAlphaToRGB, shade);
     }
-    m_opacity =
-        m_graph.filter(u"krTransparencyValue", channelSource(m_graph, channel::kTransparency));
-    if (inverted) m_opacity = m_graph.filter(u"krInvertColorMinAlpha", m_opacity);
-    return m_graph.make(u"krApplyTransparencyColor",
-                        {{u"color", m_opacity}, {u"colorFactor", diffuse}});
+    m_opacity = m_graph.filter(kTransparencyValue, channelSource(m_graph, channel::kTransparency));
+    if (inverted) m_opacity = m_graph.filter(kInvertColorMinAlpha, m_opacity);
+    return m_graph.make(kApplyTransparencyColor, {{kColor, m_opacity}, {kColorFactor, diffuse}});
   }
 
   // The effect finds its gloss for the environment by the pass-through, which must be in the graph.
   Source withGloss(Source color) {
     const bool glossy = isOn(setting::kGloss);
-    AFragment* const gloss = m_graph.makeNamed(
-        u"krUseAnotherGlossCutOff", {glossy ? u"reflectGlossyRoughness" : u"LV_Hidden_Parameter"});
+    AFragment* const gloss =
+        m_graph.makeNamed(kUseAnotherGlossCutOff,
+                          {IString(glossy ? u"reflectGlossyRoughness" : u"LV_Hidden_Parameter")});
     if (!glossy) gloss->Input(0)->AsFloat(0);
     return m_graph.make(
-        u"krFloat3Pass",
-        {{u"f3", color}, {u"krDummy", m_graph.make(u"glossPassThrough", {{u"gloss", gloss}})}});
+        kFloat3Pass, {{kF3, color}, {kDummy, m_graph.make(kGlossPassThrough, {{kGloss, gloss}})}});
   }
 
   // The material's own picture, or the environment.
   Source reflectedLight() {
-    AFragment* const own = m_graph.make(
-        u"krReflectSharpLatLong2D",
-        {{u"tex", IString(u"reflectIBLTexture")}, {u"transform", IString(u"IBLInstTransform")}});
-    setInput(own, u"samp", latLongSampler(m_device));
-    return m_graph.make(u"krSwitch1From2", {{u"scColor1", own},
-                                            {u"scColor2", IString(u"SpecularEnv")},
-                                            {u"krChoose1", IString(u"reflectOverride")}});
+    AFragment* const own =
+        m_graph.make(kReflectSharpLatLong2D,
+                     {{kLookUpTexture, kReflectIBLTexture}, {kLookUpTransform, kIBLInstTransform}});
+    setInput(own, kSampler, latLongSampler(m_device));
+    return m_graph.make(
+        kSwitch1From2,
+        {{kColor1, own}, {kColor2, kSpecularEnv}, {kChoose1, IString(u"reflectOverride")}});
   }
 
   Source lit(Lights& lights, bool withEnvironment) {
     AFragment* const diffuse =
-        m_graph.makeNamed(u"krCombineColors", {u"scColor1", u"scColor2", u"lightingWeight"});
+        m_graph.makeNamed(kCombineColors, {kColor1, kColor2, kLightingWeight});
     // What catches the shadow has it as a factor or as its colour, so its lights come without.
     const Source light = m_shadow ? lights.whiteDiffuse() : lights.diffuse();
-    m_graph.link(diffuse, {{u"scColor1", add(m_surface, light)}});
+    m_graph.link(diffuse, {{kColor1, add(m_surface, light)}});
     Source color = diffuse;
     if (withEnvironment) {
-      m_graph.link(diffuse, {{u"scColor2", add(m_surface, IString(u"AmbientEnv"))}});
+      m_graph.link(diffuse, {{kColor2, add(m_surface, kAmbientEnv)}});
       color = withGloss(diffuse);
     } else {
-      setInput(diffuse, u"scColor2", vec3<float>{0, 0, 0});
+      setInput(diffuse, kColor2, vec3<float>{0, 0, 0});
     }
     if (m_reflectivity) color = withReflection(color, lights, withEnvironment);
     if (m_coat) color = withClearCoat(color, lights, withEnvironment);
 
     Source opacity = alpha(m_surface);
     if (m_opacity && m_reflectivity && !isOn(setting::kNoHighlights))
-      opacity = m_graph.make(u"krBlendReflectAlpha",
-                             {{u"diffuseAlpha", opacity}, {u"reflectivity", m_reflectivity}});
+      opacity = m_graph.make(kBlendReflectAlpha,
+                             {{kDiffuseAlpha, opacity}, {kReflectivityFactor, m_reflectivity}});
     return withCoverage(color, opacity);
   }
 
   Source withCoverage(Source color, Source opacity) {
-    AFragment* const result = m_graph.make(
-        u"krCombine", {{u"finalColor", color}, {u"opacity", opacity}, {u"scDecal", m_decal}});
-    if (sourceOf(m_graph, channel::kTransparency))
-      result->Input(Intern(u"isTransparency"))->AsFloat(1);
+    AFragment* const result =
+        m_graph.make(kCombine, {{kFinalColor, color}, {kOpacity, opacity}, {kDecal, m_decal}});
+    if (sourceOf(m_graph, channel::kTransparency)) result->Input(kIsTransparency)->AsFloat(1);
     return result;
   }
 
@@ -330,10 +319,10 @@ class MainPass {
 
   Source withClearCoat(Source color, Lights& lights, bool withEnvironment) {
     const Source reflectivity =
-        m_graph.make(u"krCustomReflectionTerm", {{u"fresnel", IString(u"clearCoatFresnel")}});
+        m_graph.make(kCustomReflectionTerm, {{kFresnel, kClearCoatFresnel}});
     const Source coat = faded(m_coat);
     Source shine = add(coat, lights.clearCoat());
-    if (withEnvironment) shine = add(coat, IString(u"SharpEnv"), shine);
+    if (withEnvironment) shine = add(coat, kSharpEnv, shine);
     return add(shine, reflectivity, scaled(color, inverse(reflectivity)));
   }
 
@@ -351,9 +340,9 @@ Source decalCoverage(GraphBuilder& graph) {
   const int source = sourceOf(graph, channel::kDecal);
   const bool inverted = source != code::kColor && isInverted(graph, channel::kDecal);
   if (source == code::kAlpha)
-    return graph.component(3, inverted ? graph.filter(u"krInvertAlpha", decal) : decal);
-  AFragment* const brightest = graph.filter(u"krMaxRGB", decal);
-  return inverted ? graph.make(u"krInvertValue", {{u"value", brightest}}) : brightest;
+    return graph.component(3, inverted ? graph.filter(kInvertAlpha, decal) : decal);
+  AFragment* const brightest = graph.filter(kMaxRGB, decal);
+  return inverted ? graph.make(kInvertValue, {{kValue, brightest}}) : brightest;
 }
 
 Source legacyMainPass(GraphBuilder& graph, AVirtualDevice& device, AFragment*& bump) {
@@ -361,17 +350,16 @@ Source legacyMainPass(GraphBuilder& graph, AVirtualDevice& device, AFragment*& b
 }
 
 Source legacyTransparencyPass(GraphBuilder& graph) {
-  AFragment* const factor = graph.make(u"krTransparencyDecal");
+  AFragment* const factor = graph.make(kTransparencyDecal);
   if (sourceOf(graph, channel::kTransparency) != code::kAlpha) {
     Source through = channelSource(graph, channel::kTransparency);
     if (isInverted(graph, channel::kTransparency))
-      through = graph.filter(u"krInvertColorAlpha", through);
+      through = graph.filter(kInvertColorAlpha, through);
     // The main pass dims what lies behind by the colour's strength, so only the hue is left to do.
     // But there a shadow catcher's opacity is its shadow.
-    through = graph.filter(
-        catchesShadow(graph) ? u"krTransparencyValueAlpha" : u"krTransparencyHue", through);
-    graph.link(factor,
-               {{u"transparencyFinalColor", through}, {u"decalAlpha", decalCoverage(graph)}});
+    through =
+        graph.filter(catchesShadow(graph) ? kTransparencyValueAlpha : kTransparencyHue, through);
+    graph.link(factor, {{kTransparencyFinalColor, through}, {kDecalAlpha, decalCoverage(graph)}});
   }
   return graph.applyFeatures({}, graph.clipped(factor), feature::kProjections | feature::kClips);
 }

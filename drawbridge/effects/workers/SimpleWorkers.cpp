@@ -5,25 +5,25 @@
 namespace krDrawBridge {
 namespace {
 
-Source skyLookUp(GraphBuilder& graph, const char16_t* coordinates, const IString& texture,
-                 Source direction) {
-  AFragment* const color =
-      graph.makeNamed(u"krTexture2D", {texture, texture + u"Sampler", u"texCoord"});
-  graph.link(color, {{u"texCoord", graph.make(coordinates, {{u"pixelDirection", direction}})}});
+// The picture that the inputs name, at the place of the coordinates fragment for the direction.
+Source skyLookUp(GraphBuilder& graph, std::initializer_list<ParameterName> inputs,
+                 UString* coordinates, Source direction) {
+  AFragment* const color = graph.makeNamed(kTexture2D, inputs);
+  graph.link(color, {{kTexCoord, graph.make(coordinates, {{kPixelDirection, direction}})}});
   return color;
 }
 
 Source splitNormalAndDepth(GraphBuilder& graph, Source end) {
-  return graph.make(u"multiOut2", {{u"value0", graph.make(u"ExtractNormal", {{u"value", end}})},
-                                   {u"value1", graph.make(u"ExtractDepth", {{u"value", end}})}});
+  return graph.make(kMultiOut2, {{kValue0, graph.make(kExtractNormal, {{kValue, end}})},
+                                 {kValue1, graph.make(kExtractDepth, {{kValue, end}})}});
 }
 
 Source splitIdNormalAndDepth(GraphBuilder& graph, Source end) {
-  AFragment* const fields = graph.make(u"krNormalDepthObjectID", {{u"krNormalDepthObjectID", end}});
-  const auto field = [&](const char16_t* name) { return graph.filter(u"krPass", {fields, name}); };
-  return graph.make(u"multiOut3", {{u"value0", field(u"objectIDNPR")},
-                                   {u"value1", field(u"normalNPR")},
-                                   {u"value2", field(u"depthNPR")}});
+  AFragment* const fields = graph.make(kNormalDepthObjectID, {{kNormalDepthObjectID, end}});
+  const auto field = [&](UString* name) { return graph.filter(kPass, {fields, name}); };
+  return graph.make(
+      kMultiOut3,
+      {{kValue0, field(kObjectIDNPR)}, {kValue1, field(kNormalNPR)}, {kValue2, field(kDepthNPR)}});
 }
 
 // Of a picture that fills a plane once: where it ends it must not be mixed with its other side.
@@ -65,26 +65,27 @@ DataRef EFWorkerBackground::createData(AppearanceRef appearance, int layer, Para
 Source EFWorkerBackground::buildEffectGraph(GraphBuilder& graph, AFragment*&) {
   const auto gained = [&](Source color) -> Source {
     for (const char16_t* gain : {u"globalIBLGainValue", u"backplateGainValue"})
-      color = graph.make(u"krScaleRGB", {{u"color", color}, {u"scScale", IString(gain)}});
+      color = graph.make(kScaleRGB, {{kColor, color}, {kScale, IString(gain)}});
     return color;
   };
   const int mapping = graph.data.getChannelValue(setting::kMapping);
   if (mapping == code::kFlatMapping)
-    return gained(
-        graph.makeNamed(u"krTexture2D", {u"backplateTexture", u"backplateTextureSampler", u"U0"}));
+    return gained(graph.makeNamed(kTexture2D, {kBackplateTexture, kBackplateSampler, kU0}));
 
-  AFragment* const direction = graph.make(u"krBackplateDirection");
+  AFragment* const direction = graph.make(kBackplateDirection);
   AFragment* const picture =
-      graph.makeNamed(mapping == code::kCubeMapping ? u"krTextureCube" : u"krTextureLatLong",
-                      {u"backplateTexture", u"backplateTextureSampler", u"texCoord"});
-  graph.link(picture, {{u"texCoord", direction}});
-  AFragment* const sky = graph.make(u"krSunAndSky", {{u"backgroundColor", gained(picture)}});
+      graph.makeNamed(mapping == code::kCubeMapping ? kTextureCube : kTextureLatLong,
+                      {kBackplateTexture, kBackplateSampler, kTexCoord});
+  graph.link(picture, {{kTexCoord, direction}});
+  AFragment* const sky = graph.make(kSunAndSky, {{kBackgroundColor, gained(picture)}});
   if (graph.data.getChannelValue(setting::kSun) == code::kTrue)
-    graph.link(sky, {{u"sunColor", skyLookUp(graph, u"krBackplateSunCoord", u"backplateSunTexture",
-                                             direction)}});
+    graph.link(
+        sky, {{kSunColor, skyLookUp(graph, {kBackplateSunTexture, kBackplateSunSampler, kTexCoord},
+                                    kBackplateSunCoord, direction)}});
   if (graph.data.getChannelValue(setting::kSky) == code::kTrue)
-    graph.link(sky, {{u"skyColor", skyLookUp(graph, u"krBackplateSkyCoord", u"backplateSkyTexture",
-                                             direction)}});
+    graph.link(
+        sky, {{kSkyColor, skyLookUp(graph, {kBackplateSkyTexture, kBackplateSkySampler, kTexCoord},
+                                    kBackplateSkyCoord, direction)}});
   return sky;
 }
 
@@ -101,10 +102,10 @@ DataRef EFWorkerImage::createData(AppearanceRef appearance, int layer, Parameter
 }
 
 Source EFWorkerImage::buildEffectGraph(GraphBuilder& graph, AFragment*&) {
-  return graph.filter(u"krColorMultiAlpha",
+  return graph.filter(kColorMultiAlpha,
                       graph.data.getChannelValue(setting::kImageColor)
-                          ? graph.makeNamed(u"ColorShader", {u"imageColor"})
-                          : graph.makeNamed(u"krTexture2D", {u"src", u"srcSampler", u"U0"}));
+                          ? graph.makeNamed(kColorShader, {kImageColor})
+                          : graph.makeNamed(kTexture2D, {kSrc, kSrcSampler, kU0}));
 }
 
 // The type comes from a file, and the class factory also holds agents and scripts.
@@ -125,28 +126,26 @@ DataRef EFWorkerInternal::createData(AppearanceRef appearance, int layer, Parame
 
 Source EFWorkerInternal::buildEffectGraph(GraphBuilder& graph, AFragment*&) {
   constexpr unsigned kFeatures = feature::kFacing | feature::kClips;
-  const IString type = graph.data.getMaterial()->getType();
-  AFragment* const shader = graph.make(type.asWChar());
-  if (type == u"krComputeNormalDepthID") {
+  UString* const type = intern(graph.data.getMaterial()->getType());
+  AFragment* const shader = graph.make(type);
+  if (type == kComputeNormalDepthID) {
     Source end = shader;
     if (const Source hidden = graph.clipTest())
-      end = graph.make(u"krClipNormalDepthID",
-                       {{u"inputNormalDepthID", shader}, {u"isDiscard", hidden}});
+      end = graph.make(kClipNormalDepthID, {{kInputNormalDepthID, shader}, {kIsDiscard, hidden}});
     if (graph.data.getChannelValue(setting::kTwoSided) ==
         code::kFalse) {  // the result is no colour, so cull before it
-      graph.link(shader, {{u"color", graph.make(u"krBackFaceCull")}});
+      graph.link(shader, {{kColor, graph.make(kBackFaceCull)}});
       graph.data.setChannelValue(setting::kTwoSided, code::kTrue);
     }
     return splitIdNormalAndDepth(graph, graph.applyFeatures({}, end, kFeatures));
   }
   const Source end = graph.applyFeatures({}, graph.clipped(shader), kFeatures);
-  if (type != u"NormalAndDepth") return end;
+  if (type != kNormalAndDepth) return end;
   const int mode = graph.data.getChannelValue(setting::kNormalMode);
   if (mode == code::kAutomatic)
-    graph.link(shader, {{u"NormalDepthSSAO",
-                         graph.make(u"FaceCameraSSAO", {{u"krFace", graph.make(u"krFace")}})}});
-  if (mode == code::kReverse)
-    graph.link(shader, {{u"NormalDepthSSAO", graph.make(u"FlipNormalSSAO")}});
+    graph.link(shader,
+               {{kNormalDepthSSAO, graph.make(kFaceCameraSSAO, {{kFace, graph.make(kFace)}})}});
+  if (mode == code::kReverse) graph.link(shader, {{kNormalDepthSSAO, graph.make(kFlipNormalSSAO)}});
   return splitNormalAndDepth(graph, end);
 }
 
@@ -166,9 +165,9 @@ DataRef EFWorkerSolid::createData(AppearanceRef appearance, int layer, Parameter
 }
 
 Source EFWorkerSolid::buildEffectGraph(GraphBuilder& graph, AFragment*&) {
-  AFragment* const solid = graph.make(u"krSolid");
+  AFragment* const solid = graph.make(kSolid);
   krQVR::setInput(
-      solid, u"solidPatchState",
+      solid, kSolidPatchState,
       float(graph.data.getChannelValue(setting::kPatchState) == code::kPatchDestination));
   return solid;
 }
@@ -189,8 +188,8 @@ DataRef EFWorkerFallback::createData(AppearanceRef appearance, int layer, Parame
 
 Source EFWorkerFallback::buildEffectGraph(GraphBuilder& graph, AFragment*&) {
   const int mode = graph.data.getChannelValue(setting::kNormalMode);
-  AFragment* const normals = graph.make(u"krShowNormals");
-  krQVR::setInput(normals, u"normalOrientation",
+  AFragment* const normals = graph.make(kShowNormals);
+  krQVR::setInput(normals, kNormalOrientation,
                   mode == code::kNormal    ? 1.f
                   : mode == code::kReverse ? -1.f
                                            : 0.f);

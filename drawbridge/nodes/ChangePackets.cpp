@@ -103,10 +103,6 @@ void LodNodeChangePacket::setPriority(LodNode::LodPriority priority) {
   m_lodChanges |= LodSetPriority;
 }
 
-LodNodeChangePacket::Detail LodNodeChangePacket::queuedDetail(int i) const {
-  return i >= 0 && i < std::ssize(m_details) ? m_details[i] : Detail();
-}
-
 bool LodNodeChangePacket::UpdateNode() {
   auto* node = queryAs<LodNode>(Node());
   if (!node) return NodeChangePacket::UpdateNode();

@@ -77,7 +77,6 @@ class LodNodeChangePacket : public NodeChangePacket {
     LodSetPriority = 0x8,
     LodToggleLock = 0x10,
   };
-  using Detail = std::pair<int, kr::Reference<SharedGeomList>>;  // a level and its list
 
   explicit LodNodeChangePacket(ARenderNode* node, unsigned lodChanges = 0)
       : NodeChangePacket(node), m_lodChanges(lodChanges) {}
@@ -87,13 +86,11 @@ class LodNodeChangePacket : public NodeChangePacket {
   void setSize(int levels);
   void setPriority(LodNode::LodPriority priority);
 
-  Detail queuedDetail(int i) const;  // level 0 without a list when there is no such one
-
   bool UpdateNode() override;
   IChangePacket& MergeChanges(IChangePacket& later) override;
 
  private:
-  std::vector<Detail> m_details;
+  std::vector<std::pair<int, kr::Reference<SharedGeomList>>> m_details;  // each with its level
   LodNode::LodPriority m_priority = LodNode::kNormal;
   unsigned m_lodChanges;
   int m_size = 0;

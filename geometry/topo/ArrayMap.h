@@ -71,7 +71,6 @@ class ArrayMap {
 
   int size() const { return m_size; }
   int capacity() const { return m_entries.size(); }
-  bool isSorted() const { return m_sorted; }
   Entry* begin() { return m_entries.begin(); }
   Entry* end() { return m_entries.begin() + m_size; }
   const Entry* begin() const { return m_entries.begin(); }

@@ -63,11 +63,6 @@ void EventQueue::setClient(EventQueueClient* client) {
   m_client = client;
 }
 
-EventQueueClient* EventQueue::getClient() const {
-  std::lock_guard lock(m_mutex);
-  return m_client;
-}
-
 void EventDispatcher::dispatchAll(EventList& events, bool) {
   m_messageDispatched = false;
   for (const auto& event : events) {

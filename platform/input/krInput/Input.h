@@ -110,7 +110,6 @@ class EventQueue {
 
   // When this returns, no call to the former client runs.
   void setClient(EventQueueClient* client);
-  EventQueueClient* getClient() const;
 
  private:
   mutable std::mutex m_mutex;

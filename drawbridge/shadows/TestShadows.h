@@ -1,9 +1,9 @@
 #pragma once
 
+#include "QVR/FrameScripts.h"
 #include "drawbridge/fragments/TestDrawing.h"
 #include "drawbridge/shadows/FilterShadowIdAgent.h"
 #include "qvr/FragmentBuilders.h"
-#include "viewing/render/ScriptTexts.h"
 
 // For tests that draw shadows without a viewer.
 namespace krDrawBridge::drawing {
@@ -34,8 +34,8 @@ inline ADrawContext* newContext() {
   ClassFactory& factory = ObjModel::Factory();
   factory.AddObject(Intern(u"FilterShadowIdAgent"), new FilterShadowIdAgent);
   factory.AddObject(Intern(u"LodAgent"), factory.Create(Intern(u"LODAgent")));
-  registerScript(u"krELGS_CastersDepthMapScript", krViewing::scripts::kCastersDepthText);
-  registerScript(u"krELGS_ComputeShadowTextureMapScript", krViewing::scripts::kShadowTextureText);
+  registerScript(u"krELGS_CastersDepthMapScript", QVR::FrameScripts::kCastersDepthText);
+  registerScript(u"krELGS_ComputeShadowTextureMapScript", QVR::FrameScripts::kShadowTextureText);
   return new ADrawContext(device());
 }
 

@@ -2,8 +2,8 @@
 
 #include <mutex>
 
+#include "QVR/FrameScripts.h"
 #include "qvr/FragmentBuilders.h"
-#include "viewing/render/ScriptTexts.h"
 
 namespace krViewing {
 namespace {
@@ -41,7 +41,7 @@ void registerFade() {
   script.input(kFadeTexture, AParameter::kTexture2D);
   script.input(kSceneTexture, AParameter::kTarget);
   script.input(kUseFadeColor, AParameter::kBool);
-  script.create(scripts::kFadeText);
+  script.create(QVR::FrameScripts::kFadeText);
 }
 
 void registerBloom() {
@@ -51,7 +51,7 @@ void registerBloom() {
   script.input(kIntensity, AParameter::kFloat);
   script.input(kTexelSize, AParameter::kFloat2);
   script.input(kSampleArray, AParameter::kFloat2, 15);
-  script.create(scripts::kBloomText);
+  script.create(QVR::FrameScripts::kBloomText);
 }
 
 void registerScene() {
@@ -60,13 +60,13 @@ void registerScene() {
   script.input(kIsWireframe, AParameter::kBool);
   script.unsharedSwitch(kDrawTransparency).AsBool(true);
   script.unsharedSwitch(kDisableColorWrite).AsBool(false);
-  script.create(scripts::kSceneText);
+  script.create(QVR::FrameScripts::kSceneText);
 }
 
 void registerSelection() {
   Script script(kSelectionScript);
   script.input(kIsWireframe, AParameter::kBool);
-  script.create(scripts::kSelectionText);
+  script.create(QVR::FrameScripts::kSelectionText);
 }
 
 void registerCastersDepth() {
@@ -74,7 +74,7 @@ void registerCastersDepth() {
   script.input(u"lightCamera", AParameter::kCamera);
   script.input(u"shadowMapTarget", AParameter::kTarget);
   script.input(u"depthRangeInfo", AParameter::kFloat4);
-  script.create(scripts::kCastersDepthText);
+  script.create(QVR::FrameScripts::kCastersDepthText);
 }
 
 void registerShadowTexture() {
@@ -88,7 +88,7 @@ void registerShadowTexture() {
   script.input(u"kernel9sArray", AParameter::kFloat2, 9);
   script.input(u"kernel25sArray", AParameter::kFloat2, 25);
   script.input(u"scaledKernel25sArray", AParameter::kFloat2, 25);
-  script.create(scripts::kShadowTextureText);
+  script.create(QVR::FrameScripts::kShadowTextureText);
 }
 
 }  // namespace
@@ -99,7 +99,7 @@ void registerRendererScripts() {
     registerFade();
     registerBloom();
     registerScene();
-    Script(kOverlayScript).create(scripts::kOverlayText);
+    Script(kOverlayScript).create(QVR::FrameScripts::kOverlayText);
     registerSelection();
     registerCastersDepth();
     registerShadowTexture();

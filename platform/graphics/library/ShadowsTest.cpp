@@ -1,7 +1,7 @@
 #include <gtest/gtest.h>
 
+#include "QVR/FrameScripts.h"
 #include "platform/graphics/test/Pictures.h"
-#include "viewing/render/ScriptTexts.h"
 
 namespace QVR::Graphics {
 namespace {
@@ -147,8 +147,8 @@ TEST_F(Shadows, OfTheEnvironment) {
       {u"kernel25sArray", AParameter::kFloat2, 25},
       {u"scaledKernel25sArray", AParameter::kFloat2, 25}};
   const AutoPtr<ScriptFragment> passes[] = {
-      script(u"depth", krViewing::scripts::kCastersDepthText, inputs),
-      script(u"shadow", krViewing::scripts::kShadowTextureText, inputs)};
+      script(u"depth", FrameScripts::kCastersDepthText, inputs),
+      script(u"shadow", FrameScripts::kShadowTextureText, inputs)};
   vec2<float> kernel[25], scaled[25];  // a spiral over the unit circle
   for (int i = 0; i < 25; ++i) {
     const float out = std::sqrt((i + 0.5f) / 25), round = 2.4f * i;

@@ -1,7 +1,7 @@
 #include <gtest/gtest.h>
 
+#include "QVR/FrameScripts.h"
 #include "platform/graphics/test/Pictures.h"
-#include "viewing/render/ScriptTexts.h"
 
 #ifndef __SANITIZE_ADDRESS__
 static thread_local int sAllocations = 0;
@@ -19,8 +19,6 @@ namespace QVR::Graphics {
 namespace {
 
 using namespace Test;
-
-namespace scripts = krViewing::scripts;  // those of a real frame
 
 AutoPtr<ScriptFragment> script(const char16_t* name, const char* text) {
   return Test::script(name, text,
@@ -59,9 +57,9 @@ struct Scripts : testing::Test {
 };
 
 TEST_F(Scripts, DrawSceneSelectionAndOverlay) {
-  const AutoPtr<ScriptFragment> drawScene(script(u"scene", scripts::kSceneText));
-  const AutoPtr<ScriptFragment> drawSelection(script(u"selection", scripts::kSelectionText));
-  const AutoPtr<ScriptFragment> drawOverlay(script(u"overlay", scripts::kOverlayText));
+  const AutoPtr<ScriptFragment> drawScene(script(u"scene", FrameScripts::kSceneText));
+  const AutoPtr<ScriptFragment> drawSelection(script(u"selection", FrameScripts::kSelectionText));
+  const AutoPtr<ScriptFragment> drawOverlay(script(u"overlay", FrameScripts::kOverlayText));
   drawScene->Input(Intern(u"drawTransparency"))->AsBool(true);
   drawSelection->Input(Intern(u"drawAgents"))
       ->AsString(u"DrawFilterAgent,RealizeBoxAgent,FrustumAgent,SwapAgent,DrawAgent");
@@ -84,7 +82,7 @@ TEST_F(Scripts, DrawSceneSelectionAndOverlay) {
 
 // Bright spots glow; what is darker stays as it is.
 TEST_F(Scripts, Bloom) {
-  const AutoPtr<ScriptFragment> bloom(script(u"bloom", scripts::kBloomText));
+  const AutoPtr<ScriptFragment> bloom(script(u"bloom", FrameScripts::kBloomText));
   Canvas light(kFormatRGBA32F), canvas;
   device()->Clear(kClearColor, {0.1f, 0.1f, 0.1f, 1}, 1, 0);
   float spot[20 * 20 * 4];
@@ -193,7 +191,7 @@ TEST_F(Scripts, GraphsHandTargetsOn) {
 
 #ifndef __SANITIZE_ADDRESS__
 TEST_F(Scripts, SteadyFramesAllocateNothing) {
-  const AutoPtr<ScriptFragment> drawScene(script(u"scene", scripts::kSceneText));
+  const AutoPtr<ScriptFragment> drawScene(script(u"scene", FrameScripts::kSceneText));
   drawScene->Input(Intern(u"drawTransparency"))->AsBool(true);
   Canvas canvas;
   drawScene->Input(Intern(u"depthstencil"))->AsTarget(canvas.depth);

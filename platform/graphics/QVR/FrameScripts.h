@@ -1,8 +1,8 @@
 #pragma once
 
-// The passes of a frame in the script language of the graphics layer. "@name" is a parameter of the
-// fragment; PipelineScripts.cpp declares them.
-namespace krViewing::scripts {
+// The passes of a viewer's frame in the script language. "@name" is a parameter of the fragment
+// that runs the text; whoever makes that fragment declares them.
+namespace QVR::FrameScripts {
 
 // A world: what is opaque, then what is transparent, from far to near.
 inline constexpr char kSceneText[] = R"(
@@ -268,4 +268,4 @@ SetViewport 0.0,0.0,1.0,1.0
 SetParameter @output @shadowMapTarget
 )";
 
-}  // namespace krViewing::scripts
+}  // namespace QVR::FrameScripts

@@ -91,7 +91,8 @@ SampleContext::View SampleContext::viewAdaptive(Worker& worker, const PointFlt& 
   }
 }
 
-// From there one sees the backs of its walls, but in a dark room their fronts.
+// Whether a point is inside a solid body: from there one sees the backs of the body's walls, but in
+// a dark room their fronts.
 bool SampleContext::isInsideBody(Worker& worker, const PointFlt& origin) const {
   const std::vector<VectorFlt>& four = worker.sampler.next(4);
   krGeom::QuadRay rays(origin, four[0], four[1], four[2], four[3], true);

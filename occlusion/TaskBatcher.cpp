@@ -119,7 +119,7 @@ class PostChunkTask : public ThreadedTask {
   Chunks& m_chunks;
 };
 
-// Only orders the others, and outlives them.
+// A task that does nothing itself: it puts those of an item's chunks in order, and outlives them.
 class ChunkingTask : public ThreadedTask {
  public:
   explicit ChunkingTask(Chunks chunks) : m_chunks(std::move(chunks)) { setNoExecute(); }
@@ -130,7 +130,7 @@ class ChunkingTask : public ThreadedTask {
   Chunks m_chunks;
 };
 
-// Has the queue while it lives.
+// Packs items into tasks of about equal cost. It has the task queue while it lives.
 class TaskBatcher {
  public:
   TaskBatcher(double batchCost, double totalWork, krUtil::Progress* progress)

@@ -137,8 +137,8 @@ void TexelGrid::sampleTriangles(const Surface& surface, const Range2d& domain) {
   }
 }
 
-// Along the normal where that meets the mesh; else, within half a filter of it, to its nearest
-// point.
+// Moves the points onto the mesh: along their normals where these meet it, else to its nearest
+// point if that is within half a filter.
 void TexelGrid::fitOntoMesh(const Surface& surface, const Range2d& domain, const Options& options) {
   const krGeom::CompactMesh& mesh = *surface.mesh;
   const auto halfFootprint = [&](double extent, int texels) {

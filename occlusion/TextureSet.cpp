@@ -49,7 +49,7 @@ Lengths measure(const Surface& surface, bool useMeshUvRange) {
   return lengths;
 }
 
-// Also for what is no number, or too large for an int.
+// A number of texels as an int, also if it is no number or too large for one.
 int atLeast(int least, float texels) {
   return texels > least ? int(std::min(texels, 1e9f)) : least;
 }

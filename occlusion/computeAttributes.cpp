@@ -12,8 +12,8 @@ using krLinear::VectorFlt;
 
 constexpr float kMostInwards = 0.3f;  // of the way to the middles of the triangles
 
-// Along the surface a little inside the triangles. At the foot of a part the vertices themselves
-// lie in the floor, and would see what is below it.
+// The vertices, moved along the surface to a place a little inside their triangles. At the foot of
+// a part the vertices themselves lie in the floor, and would see what is below it.
 std::vector<krGeom::MeshVertex> insetVertices(const CompactMesh& mesh, float offset) {
   std::vector<VectorFlt> inwards(mesh.getNumVertices(), VectorFlt(0, 0, 0));
   for (const krGeom::MeshTriangle& t : std::span(mesh.getTriangles(), mesh.getNumTriangles())) {

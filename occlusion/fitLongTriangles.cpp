@@ -21,10 +21,12 @@ using krGeom::MeshTriangle;
 using krLinear::PointFlt;
 using krLinear::VectorFlt;
 
+// Tried on furniture, rooms, cabinets, heaps of boxes and CAD parts.
 constexpr float kPartLength = 4;  // of a triangle's longest edge, in long edges
-constexpr int kMostParts = 3;
+constexpr int kMostParts = 3;     // a side; four take twice the time for the same
 // What corners of long triangles see themselves keeps the light strip of a board that is otherwise
-// buried. It counts little, as from a corner rays see past the neighbours.
+// buried, such as the post beside a cupboard's door. It counts little, as from a corner rays see
+// past the neighbours: with 0.1, rooms of small triangles are off by a third more.
 constexpr float kOwnPull = 0.03f;
 constexpr float kOnePlace = 0.001f;     // of a long edge
 constexpr float kSmoothCosine = 0.95f;  // of 18 degrees
@@ -43,7 +45,7 @@ struct Place {
   std::array<int, 3> corners;
   Shares shares;
   float area, seen = 0;
-  // What is buried sees nothing, and nobody sees it.
+  // How strongly the place pulls. What is buried sees nothing, and nobody sees it.
   float pull() const { return area * seen; }
 };
 
@@ -60,7 +62,7 @@ float longestEdge(const std::vector<Corner>& corners, const MeshTriangle& t) {
   return longest;
 }
 
-// Of the middles of n x n equal parts.
+// The shares of a triangle's corners in the middles of n x n equal parts of it.
 std::vector<Shares> middlesOfParts(int n) {
   std::vector<Shares> middles;
   const auto add = [&](float i, float j) { middles.push_back({i / n, j / n, 1 - (i + j) / n}); };

@@ -1,6 +1,25 @@
-// Eyes go round a scene, above its ground. So a side is seen as far as rays from it leave the scene
-// upwards: its sky. Each piece shows one side, never some of its vertices the other: behind a
-// cupboard a wall sees no sky, and just there its shadow would go.
+// Finds the side on which a part is baked whose normals may point to either: the one that eyes see.
+// Eyes go round a scene, above its ground. So they see a side as far as rays from it leave the
+// scene upwards. The share of these rays is called its sky:
+//
+//     #        \ #/  /
+//     #         \#  /       Outside, most rays from the wall of a bin leave upwards.
+//     #<---------#----->    Inside, the other walls stop them.
+//     #          #
+//     ############
+//
+// 1. The part is taken apart into pieces, whose triangles are wound alike. A piece shows one side,
+//    never some of its vertices the other: behind a cupboard a wall sees no sky, and just there its
+//    shadow would go.
+// 2. A few rays from both sides of a piece find its sky there, and the light that a bake gives it.
+// 3. A closed piece shows its outside. Any other shows the side of its normals, unless the other
+//    side has much more sky. Where neither has any, as in a closed room, the light decides.
+// 4. Rooms are looked into, though they have less sky inside: a piece keeps the side of its normals
+//    if that is light and other bodies stand before it.
+//
+// The limits below come from rooms, houses, halls, cabinets and bins of known sides, with and
+// without a distance from which walls no longer darken. They were tried on some 100 models, most of
+// them furniture.
 #include "occlusion/turnToSky.h"
 
 #include <cmath>
@@ -25,10 +44,10 @@ namespace {
 
 constexpr int kMostPoints = 16, kPointsATriangle = 2, kRays = 16;
 constexpr float kNoSky = 0.02f;  // the noise of so many rays
-// Walls without a ceiling see up to 1.5 times as much sky outside, coats, bins and cabinets at
-// least 2.6 times.
+// How many times the sky or light of one side is "much more". The walls of a room without a ceiling
+// see up to 1.5 times as much sky outside as inside, coats, bins and cabinets at least 2.6 times.
 constexpr float kMuchMore = 2;
-constexpr float kLightRoom = 0.5f;       // rooms have 0.65 or more, and 0 if far walls count
+constexpr float kLightRoom = 0.5f;       // rooms have 0.65 or more, and 0 if far walls darken, too
 constexpr int kFewestRoomTriangles = 4;  // fewer hold nothing
 constexpr double kWide = 0.027;          // of the power 1.5 of its area: long corridors have 0.035,
                                          // solid walls around a hollow at most 0.021
@@ -42,7 +61,7 @@ struct View {
   float light = 0, sky = 0;  // shares of the rays
 };
 
-// Triangles that are alone with each other at their edges, and wound alike.
+// Triangles that belong together: at each edge between them there are just two, wound alike.
 struct Piece {
   std::vector<int> triangles;
   bool isClosed = false;  // then it is wound outwards
@@ -55,7 +74,7 @@ struct Place {
   VectorFlt normal;  // as the triangle is wound
 };
 
-// Along the normal, twice as long as the area.
+// A vector along the triangle's normal, twice as long as its area.
 VectorFlt areaOf(const CompactMesh& mesh, int triangle) {
   const auto corner = [&](int i) {
     return PointFlt(mesh.getVertices()[mesh.getTriangles()[triangle][i]]);
@@ -83,7 +102,7 @@ kr::Reference<CompactMesh> join(const Patches& patches) {
   return joined;
 }
 
-// -1 unless there is just one more triangle at the edge, which is wound alike.
+// The triangle beyond an edge; -1 unless there is just one there, which is wound alike.
 int neighbourAcross(const CompactMesh& mesh, const krGeom::MeshAdjTris& around, int triangle,
                     int corner) {
   const MeshTriangle* const all = mesh.getTriangles();
@@ -116,7 +135,8 @@ std::vector<Piece> findPieces(const CompactMesh& mesh, const krGeom::MeshAdjTris
   return pieces;
 }
 
-// Evenly over the area, and inside the triangles: from a corner one sees past the neighbours.
+// Places all over the piece, for equal shares of its area. They lie inside the triangles: from a
+// corner one sees past the neighbours.
 std::vector<Place> placesOn(const CompactMesh& mesh, const Piece& piece) {
   const int count = std::min(kMostPoints, kPointsATriangle * int(piece.triangles.size()));
   float total = 0, passed = 0;
@@ -168,7 +188,8 @@ void lookAround(const Options& options, const Octree& octree, const CompactMesh&
   }
 }
 
-// Tells of which patches that turns most.
+// Turns the normals at whose triangles the votes for it have more area. The result tells of which
+// patches that turned most normals.
 std::vector<bool> turnNormals(const Patches& patches, const std::vector<float>& votes) {
   std::vector<bool> areTurned;
   for (int next = 0; const auto& patch : patches) {
@@ -206,8 +227,8 @@ Body bodyOf(const CompactMesh& mesh, const Piece& piece) {
 
 float sizeOf(const Body& body) { return body.box.halfDiagonal().length(); }
 
-// Whether the other one stands in it. What is as large is its lining, or itself. In the solid walls
-// of a house or cabinet nothing stands.
+// Whether the other body stands in the room. One that is as large is the room's lining, or the room
+// itself. In the solid walls of a house or cabinet nothing stands.
 bool holds(const Body& room, const Body& other) {
   return room.isWide && other.volume != 0 && sizeOf(other) < kFills * sizeOf(room) &&
          room.box.contains(krGeom::BoundingBox(other.box.center()));
@@ -220,8 +241,9 @@ double heldVolume(const Body& room, std::span<const Body> bodies) {
   return volume;
 }
 
-// What the piece closes off together with others, such as a room whose walls are sheets and parts
-// of their own. Nothing, if its side sees the backs of others, or out.
+// The space that the piece closes off together with others, such as a room whose walls are sheets
+// and parts of their own. It is empty if the side of the piece's normals sees the backs of others,
+// or out.
 Body spaceBefore(const Options& options, const Octree& octree, const CompactMesh& mesh,
                  const Piece& piece) {
   RaySampler sampler(options);
@@ -249,7 +271,7 @@ Body spaceBefore(const Options& options, const Octree& octree, const CompactMesh
   return space;
 }
 
-// A part without what stands in its largest piece.
+// The part without what stands in its largest piece: of a furnished house only the house.
 Body wallsOf(const CompactMesh& mesh, std::span<const Piece> pieces, std::span<const Body> bodies) {
   if (bodies.empty()) return {};
   const Body& largest = *std::ranges::max_element(bodies, {}, sizeOf);
@@ -289,7 +311,7 @@ Body bodyOf(const CompactMesh& mesh, std::span<const MeshTriangle> triangles) {
   return body;
 }
 
-// Rooms, bowls and trays tell nothing, as they are wound to be seen from inside.
+// Bodies that hold others tell nothing: rooms, bowls and trays are wound to be seen from inside.
 bool areInsideOut(std::span<const Body> bodies) {
   int lead = 0;
   for (std::size_t i = 0; i < bodies.size(); i += 1 + bodies.size() / kMostAsked) {
@@ -324,7 +346,8 @@ std::vector<bool> turnToSky(const Options& options, const Octree& octree, const 
   for (const Piece& piece : pieces) own.push_back(bodyOf(*part, piece));
   if (bodies.size() == 1) areInwards = false;  // its pieces can't tell: linings outvote their house
 
-  // What is inside out is turned over first. Solid walls tell that themselves, also of a house.
+  // A part that is inside out is turned over first. Solid walls tell that of themselves, also those
+  // of a house.
   const Body walls = wallsOf(*part, pieces, own);
   const bool areSolid = walls.isClosed && !walls.isWide && walls.volume != 0;
   if (areSolid ? walls.volume < 0 : areInwards)

@@ -7,7 +7,7 @@
 
 namespace krOcclusion {
 
-// What a room may hold.
+// A part, or a piece of one, as a thing that may stand in a room or be one.
 struct Body {
   krGeom::BoundingBox box;
   double volume = 0;  // below 0 if it is wound inwards; 0 for a flat sheet
@@ -17,7 +17,7 @@ struct Body {
 
 Body bodyOf(const krGeom::CompactMesh& mesh, std::span<const krGeom::MeshTriangle> triangles);
 
-// Whether most closed ones are wound inwards, as in files that came out mirrored.
+// Whether most closed bodies are wound inwards, as in files that came out mirrored.
 bool areInsideOut(std::span<const Body> bodies);
 
 // For the patches of one part whose normals may point to either side of its surface, in the space
@@ -26,8 +26,8 @@ bool areInsideOut(std::span<const Body> bodies);
 // The result tells of which patches that turned most normals.
 //
 // Patches need normals, unless they are empty. `bodies` are all that cast in the scene, this part
-// too if it does, and `areInwards` is what areInsideOut says of them. Of a single one the pieces
-// are asked instead.
+// too if it does, and `areInwards` is what areInsideOut says of them. It doesn't count if
+// there is only one.
 std::vector<bool> turnToSky(const Options& options, const Octree& octree,
                             const kr::vector<kr::Reference<krGeom::CompactMesh>>& patches,
                             std::span<const Body> bodies, bool areInwards);

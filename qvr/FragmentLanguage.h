@@ -69,7 +69,7 @@ class krFragOutput {
   AFragment* parentFrag() const { return m_parent; }
 
   krFragOutput operator[](int channel) const;
-  // Through a new fragment of that name, which has one input and one output.
+  // The output after a new fragment of that name, which has one input and one output.
   krFragOutput operator[](UString* pipe) const;
 
   krFragOutput operator+=(krFragOutput b);
@@ -82,7 +82,7 @@ class krFragOutput {
   OutParameter* m_output = nullptr;
 };
 
-// Of two outputs of one, three or four floats each.
+// Both outputs have the same number of floats: one, three or four.
 krFragOutput operator+(krFragOutput a, krFragOutput b);
 krFragOutput operator-(krFragOutput a, krFragOutput b);
 krFragOutput operator*(krFragOutput a, krFragOutput b);

@@ -17,7 +17,8 @@ bool isWarning(const KString* severity) { return severity && *severity == u"QVR 
 
 KString textOf(const KString* text) { return text ? *text : KString(); }
 
-// From "LargeTextureSize(n)"; any other message asks for more than there can be.
+// The bytes that a message "LargeTextureSize(n)" tells; any other message asks for more than there
+// can be.
 std::uint64_t requestedBytes(const KString& message) {
   constexpr std::string_view kStart = "LargeTextureSize(";
   const std::string text = wcstombs(message.String());

@@ -16,7 +16,7 @@ EffectInstance* clippedLayer(EffectInstance* effect);  // may be null
 int countClips(const EffectInstance& layer);
 bool isClipBox(const EffectInstance& layer, int number);
 
-// For picking.
+// Tells picking what the clips cut off an item.
 class ClipCuts : public QVR::Devices::ICuts {
  public:
   std::vector<QVR::Devices::Cut> Of(const IRenderItem& item) const override;

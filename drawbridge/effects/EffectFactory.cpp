@@ -251,7 +251,8 @@ EffectInstance* EffectFactory::createPass(const Recipe& recipe, Pass pass) {
   }
   EffectInstance* const instance = effect->NewInstance();
   recipe.data->applyToInstance(instance);
-  // All of them: others clear the mark of change, and this instance has seen none yet.
+  // All parameters are applied, not only those marked as changed: other instances clear the marks,
+  // and this one has seen none yet.
   applyParameters(recipe.data->getParameters(), false, instance);
   return instance;
 }

@@ -19,7 +19,8 @@ class GraphicSchemeCreationData : public kr::Thing {
   AppearanceRef getAppearance() const { return m_appearance; }
   void setAppearance(AppearanceRef appearance) { m_appearance = std::move(appearance); }
 
-  // Those that were set, else the appearance's, which are asked for only once; null without both.
+  // The parameters that were set, else the appearance's, which are asked for only once; null
+  // without both.
   ParametersRef getParameters() {
     if (!m_parameters && m_appearance) m_parameters = m_appearance->getParameters();
     return m_parameters;

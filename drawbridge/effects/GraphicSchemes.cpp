@@ -82,7 +82,7 @@ void setTracedAttributes(LightInstance& instance, const ParametersRef& values, b
 }
 
 void setProperties(BasicLightProperties& light, const ParametersRef& values, int type) {
-  // Its length is that of the light's axis, which shrinks in a group that enlarges.
+  // The given direction is as long as the light's axis, which shrinks in a group that enlarges.
   const auto direction = normalize(groupValueOr(values, u"lightDirection", vec3<float>{0, 0, 1}));
   light.Color(lightColor(values));
   if (type == Light::kDirectionalLight) {
@@ -143,7 +143,7 @@ void GraphicSchemes::addLights(GraphicScheme& scheme, const GraphicSchemeCreatio
   const ParametersRef lighting = appearance->getLighting();
   scheme.EnvironmentShadow(validCaster(sunShadow));
   Light* const sun = lit && lighting ? findLight(lighting->getName()) : nullptr;
-  // One that only carries a shadow is white, for that to darken: it would light a lit material.
+  // A sun that only carries a shadow is white, for that to darken: it would light a lit material.
   scheme.AddInstance(lit && !sun ? missingSun() : getLightInstance(0, sun, sunShadow));
   int index = 0;
   for (const auto& entry : appearance->getLightMap()) {

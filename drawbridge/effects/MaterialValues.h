@@ -45,8 +45,8 @@ void setDerivedSampler(const ParametersRef& group, const IString& name, UString*
 krLinear::AffineMatrix matrixOf(const ParametersRef& group,
                                 const IString& name);  // or the identity
 
-// By "wrapMode", "minFilter" and "magFilter", and for a channel's texture by where that ends.
-// Without mip maps their filters count as nearest.
+// The sampler that "wrapMode", "minFilter" and "magFilter" ask for, and for a channel's texture
+// also where that ends. Without mip maps their filters count as nearest.
 UString* samplerOf(AVirtualDevice& device, const ParametersRef& group, bool mipMaps, bool linearize,
                    const IString& channel = {});
 UString* clampedSampler(AVirtualDevice& device, ETextureFilter filter);

@@ -56,7 +56,7 @@ void addScaling(Catalogue& catalogue) {
     {kApplyColorFactor, R"(float4 krApplyFactor(float4 color, float3 colorFactor) {
        return float4(color.rgb * colorFactor, color.a);
      })"},
-    // Of its own colour a surface gives back what it doesn't let through, channel by channel.
+    // A surface gives back of its own colour what it doesn't let through, channel by channel.
     {kApplyTransparencyColor, R"(float4 krApplyTransparencyColor(float4 color, float3 colorFactor) {
        return float4(colorFactor * (1.0 - color.rgb), color.a);
      })"},
@@ -122,7 +122,7 @@ void addAdjustments(Catalogue& catalogue) {
   });
 }
 
-// Between the scene and a picture or a colour.
+// Fades from the scene to a picture or a colour.
 void addFadeOut(Catalogue& catalogue) {
   UString *const textureName = Intern(u"krFadeTexture"), *const blendName = Intern(u"krFadeBlend");
   catalogue.add({

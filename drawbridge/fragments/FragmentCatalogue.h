@@ -56,7 +56,7 @@ class Catalogue {
                       AParameter::EType type);
   // Without code: gives its first input.
   void addPassThrough(UString* name, std::initializer_list<TypedInput> inputs);
-  // Of `root` and all that feeds it.
+  // Registers a graph of `root` and all that feeds it.
   static FragmentGraph* addGraph(UString* name, AFragment* root, bool plainNames);
 
   krQVR::ShadeFragmentBuilder& builder() { return m_builder; }

@@ -192,7 +192,7 @@ SimpleMesh* convertMesh(const CompactMesh& mesh, AVirtualDevice& device) {
   return new SimpleMesh(type, vertices, indices, nullptr);
 }
 
-// From the surface's own domain, by way of the unit square, into the texture.
+// The transform from the surface's own domain, by way of the unit square, into the texture.
 krUtil::Transform2d normalized(const krUtil::Transform2d& t,
                                const krNQ::nqCompactSurface& surface) {
   double u0, u1, v0, v1;

@@ -16,8 +16,8 @@ class KrToQVRGeometryConverter : public krSupport::GeometryDataRequester, public
 
   void setGeometryCache(kr::Reference<GeometryCache> cache) { m_cache = cache; }
 
-  // From the cache, unless `reconvert`. Null, and the patch map left alone, when the data cannot be
-  // loaded.
+  // The geometry comes from the cache, unless `reconvert`. Null, and the patch map left alone, when
+  // the data cannot be loaded.
   kr::Reference<SharedGeomList> getGeometry(DrawGeometryConversionData& conversion,
                                             krScene::MeshGeometry::PatchMap& patchMap,
                                             bool reconvert);

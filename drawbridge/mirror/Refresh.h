@@ -34,10 +34,11 @@ class Refresh : public krSupport::Singleton<Refresh> {
   // Begins anew, with empty worlds for view 0. Until the first call nothing is mirrored, and there
   // is no world manager to ask for.
   void setVirtualDevice(AVirtualDevice* device, ADrawContext* context);
-  // Before the device ends. The roots go, and all that was made of them. What the host has said of
-  // merging and of its dynamic textures stays for the next device.
+  // Call it before the device ends. The roots go, and all that was made of them. What the host has
+  // said of merging and of its dynamic textures stays for the next device.
   void releaseDevice();
-  // For the present device. Everything is mirrored again with it, and nothing without one.
+  // The source holds for the present device. Everything is mirrored again with it, and nothing
+  // without one.
   void setEffectSource(kr::Reference<EffectSource> effects);
   WorldManager& getWorldManager() const { return *m_worlds; }
   kr::Reference<DynTextureManager> getDynTextureManager() const { return m_dynamicTextures; }

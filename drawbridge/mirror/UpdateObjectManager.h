@@ -28,7 +28,7 @@ class UpdateObjectManager : public StandardObjectManager, public kr::Thing {
   // Takes their bridges from the scene nodes of the world, but for those with kNodeFlag16.
   void detachAll();
 
-  // From the bridges of the world's nodes.
+  // The bridges of the world's nodes call these.
   void onDeleted(krScene::Bridge* bridge);
   void onUnlinked(ARenderNode& node) { m_unlinked.Add(&node); }
   // The scene nodes that have been taken out of a group since the last call, and still live.

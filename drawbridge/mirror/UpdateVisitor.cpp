@@ -29,8 +29,8 @@ namespace {
 
 constexpr int kFirstOwnFlag = Node::kDirtyImage;  // from here on each class numbers its own
 constexpr int kLightGripObjectID = -1;
-// So few are applied while their nodes are still in the processor's cache, and their memory serves
-// the next ones.
+// Packets are applied in batches so small that their nodes are still in the processor's cache, and
+// that their memory serves the next ones.
 constexpr int kPacketsInBatch = 64;
 
 // True if any of them was set.
@@ -68,7 +68,7 @@ T* colored(T* renderNode, const vec3<float>& color) {
   return renderNode;
 }
 
-// Its colour depends on the world that it lies in.
+// Whether the node is new in its world, on which its colour depends.
 bool isNewInWorld(const QVRBridge* bridge) { return !bridge || bridge->isOutdated(); }
 
 LineNode* createLineNode() {
@@ -131,7 +131,7 @@ void UpdateVisitor::visitNode(Node& node) {
   m_state.pop();
 }
 
-// By index, as listeners may edit the graph meanwhile.
+// Goes through the children by index, as listeners may edit the graph meanwhile.
 void UpdateVisitor::visitChildren(Node& parent) {
   for (int i = 0; i < parent.childCount(); ++i) {
     Node& child = *parent.getChildren()[i];
@@ -172,7 +172,7 @@ UpdateVisitor::BridgeRef UpdateVisitor::findBridge(Node& node) {
   return bridge;
 }
 
-// In place of any that the node has.
+// The new render node takes the place of any that the node has.
 UpdateVisitor::BridgeRef UpdateVisitor::addRenderNode(Node& node, AutoPtr<ARenderNode> renderNode) {
   if (node.getBridge()) node.setBridge(nullptr);
   m_worlds.addToWorld(node, *renderNode);

@@ -50,8 +50,8 @@ class DisplayColors {
   const bool m_switches;
 };
 
-// Of all that the appearance says, only what decides where the surface is and which way it faces.
-// So few effects serve the whole scene.
+// Keeps of all that the appearance says only what decides where the surface is and which way it
+// faces. So few effects serve the whole scene.
 kr::Reference<Appearance> normalDepthAppearance(const Appearance& source) {
   const kr::Reference<Appearance> appearance = new Appearance;
   appearance->setMaterial(MaterialCatalog::instance().getNormalAndDepthMaterial());
@@ -78,7 +78,7 @@ Appearance::Material selectionMaterial(const TraversalState& state, const Node& 
 
 }  // namespace
 
-// Of a colour on the screen, what the node's world needs for it.
+// Turns a colour on the screen into what the node's world needs for it.
 vec3<float> UpdateVisitor::colorOf(const Node& node, const vec3<float>& given) const {
   const bool isLight =
       krQVR::isLinearizingInput() && holdsLightValues(m_worlds.getWorldKey(node).first);
@@ -131,7 +131,7 @@ void UpdateVisitor::updateAppearance(const Node& node, NodeChangePacket& packet,
   addNormalDepthEffects(packet, appearance);
 }
 
-// For an appearance without a base material: the content brings its own.
+// The appearance of RPC content has no base material, as the content brings its own.
 void UpdateVisitor::updateRPCAppearance(RPCNodeChangePacket& packet,
                                         const AppearanceRef& appearance) {
   addNormalDepthEffects(packet, appearance);

@@ -178,7 +178,8 @@ float blockHeight(const TextNode& node) {
   return metrics && metrics->BlockBox(0, box) ? float(box.mMax.y - box.mMin.y) : 0;
 }
 
-// Before the matrix is applied, so that the text is turned and scaled about its origin.
+// Lifts a text by a height of its own, before its matrix is applied, so that it is turned and
+// scaled about its origin.
 void raise(SharedMatrix& matrix, float height) {
   matrix.mMatrix = ADevMatrix::Multiply(ADevMatrix::Translation(0, height, 0), matrix.mMatrix);
 }
@@ -187,7 +188,8 @@ void showText(TextNode& node, const IString& text) {
   node.TextData(krQVR::AssignKString(krUtil::escapeMarkupText(text)));
 }
 
-// So many characters and an ellipsis; one more where the cut would part a surrogate pair.
+// The first characters of a text and an ellipsis; one more where the cut would part a surrogate
+// pair.
 IString shortened(const IString& text, unsigned length) {
   const bool inPair = (text.asWChar()[length] & 0xFC00) == 0xDC00;
   return text.substr(0, length + inPair) + u"...";

@@ -24,8 +24,8 @@ class CutAgent : public AAgent {
  private:
   bool hasOpenings(const EffectInstance& effect);
 
-  // Of the pass, by the effect that has the openings, or null, and the values of the clips: most
-  // items share them.
+  // The effects of a pass, by the effect that has the openings, or null, and the values of the
+  // clips: most items share them.
   std::map<std::pair<const EffectInstance*, std::vector<float>>, AutoPtr<EffectInstance>> m_effects;
   std::unordered_map<const ARenderEffect*, bool> m_haveOpenings;
 };

@@ -27,7 +27,8 @@ std::uint64_t nextSerialNumber() {
   return ++sLast;
 }
 
-// Between the shadow term and its colouring, so that there is no shadow outside the cone.
+// Puts the fading of a spot light between the shadow term and its colouring, so that there is no
+// shadow outside the cone.
 void insertSpotAttenuation(FragmentGraph& shadower) {
   for (AFragment* coloring : krQVR::fragmentsNamed(&shadower, kShadowColorCombine)) {
     AFragment* const attenuation = krQVR::CreateFragment(kSpotShadowAtten);
@@ -38,7 +39,8 @@ void insertSpotAttenuation(FragmentGraph& shadower) {
   shadower.RescanInputs();
 }
 
-// Or else it only carries a shadow, for surfaces that are shown without light.
+// Whether the light gives light. Else it only carries a shadow, for surfaces that are shown without
+// light.
 bool shines(const LightInstance& light) {
   return !light.ShaderFragment() || light.ShaderFragment()->Name() != kNullLightPlaceHolder;
 }

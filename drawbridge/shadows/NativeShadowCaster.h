@@ -29,7 +29,8 @@ class NativeShadowCaster : public krScene::ShadowCaster {
   NativeShadowCaster(const NativeShadowCaster&) = delete;
 
   void setShadowManager(kr::Reference<ShadowManager> manager);  // before the first update
-  // For cascades. Only another view or projection than the last makes them fit again.
+  // Cascades are fitted to the scene's camera, and again only for another view or projection than
+  // the last.
   void setSceneCamera(IRenderCamera* camera);
 
   // What marks its nodes: its name, with a number if another caster of the manager has that id.

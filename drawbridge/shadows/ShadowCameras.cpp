@@ -152,7 +152,7 @@ void NativeShadowCaster::fitLightCamera(const Light& light) {
   depths.mMax[2] = std::max(casters.mMax[2], receivers.mMax[2]);
   ViewHelper::FitNearFarToBox(*m_lightCamera, depths, false);
 
-  // For the blur to spread into, and for the fade of shadows at the edges of the map.
+  // The border is for the blur to spread into, and for the fade of shadows at the edges of the map.
   addBorder(*m_lightCamera, getShadowSoftBorder() + 2.0f * getShadowSoftness() / getMapSize());
   m_viewProjection = viewOf(*m_lightCamera) * projectionOf(*m_lightCamera);
   m_lightsOutdated = true;

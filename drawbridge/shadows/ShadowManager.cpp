@@ -20,7 +20,7 @@ using krScene::ShadowCaster;
 constexpr char16_t kShadowCasterAgents[] =
     u"DrawFilterAgent,ShadowCastingFilterAgent,RealizeBoxAgent,FrustumAgent,LodAgent,SwapAgent,"
     u"FilterShadowIdAgent,CutAgent,TextureAgent,DrawAgent";
-// For a list of single nodes, which must be drawn even while their world shows them merged.
+// These agents draw a list of single nodes, also while their world shows those merged.
 constexpr char16_t kShadowTextureMapAgents[] =
     u"ConsolidationFilterAgent,ShadowCastingFilterAgent,RealizeBoxAgent,FrustumAgent,LodAgent,"
     u"SwapAgent,CutAgent,TextureAgent,DrawAgent";

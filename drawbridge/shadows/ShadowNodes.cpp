@@ -46,7 +46,7 @@ krSupport::BoundingBox boxAsDrawn(krScene::MeshGeometry& mesh) {
   return box.isUnbounded() ? box : box *= world;
 }
 
-// From the scene's own data if it has any, else from what is drawn.
+// A node's box, from the scene's own data if it has any, else from what is drawn.
 krLinear::Range3d boxOf(Node& node) {
   krSupport::BoundingBox box;
   if (auto* mesh = dynamic_cast<krScene::MeshGeometry*>(&node))
@@ -58,7 +58,7 @@ krLinear::Range3d boxOf(Node& node) {
   return box;
 }
 
-// Or is itself one of them.
+// Whether the node is one of these or lies below one.
 bool isBelow(const Node& node, const krScene::ShadowCaster::NodeIds& ids) {
   if (ids.contains(node.getUniqueId())) return true;
   for (int i = 0; i < node.parentCount(); ++i)

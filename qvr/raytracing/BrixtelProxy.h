@@ -95,7 +95,7 @@ class BrixtelProxy : public ParameterProxy {
                        const vec2<float>& curtainOffset, const vec2<float>& renderSize,
                        const vec2<float>& viewportSize);
 
-  // For all materials: baked occlusion instead of traced; and, at once, shadows alone.
+  // These hold for all materials: baked occlusion instead of traced; and, at once, shadows alone.
   void setRTUsePrecalculatedAO(bool use);
   bool getRTUsePrecalculatedAO() const { return m_usePrecalculatedOcclusion; }
   void drawMereShadow(bool on);

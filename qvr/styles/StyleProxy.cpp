@@ -157,7 +157,7 @@ bool StyleProxy::updateFragment() {
 bool StyleProxy::updateStyleFragment() {
   UString* const name = graphName();
   if (getFragment() && getFragment()->Name() == name) return true;
-  // Also for a graph that another proxy has built.
+  // The strokes are loaded also for a graph that another proxy has built.
   if (hasScannedStroke() && !myHelper.loadSausageStyleGraph(getDrawContext())) return false;
   if (!ObjModel::Factory().Contains(name)) {
     const Graph graph = buildGraph();
@@ -175,7 +175,7 @@ float StyleProxy::dilateRadius() const {
   return myStyleType == kStyleOff ? 0 : getValue<float>(kEdgeDilateRadius);
 }
 
-// It tells all that the structure of the graph depends on.
+// The name tells all that the structure of the graph depends on.
 UString* StyleProxy::graphName() const {
   IString name = IString(u"NPR_") + getStyleString(myStyleType) + u"_";
   name += myMLAAEnabled ? u"mlaa_" : u"nonMlaa_";

@@ -43,8 +43,8 @@ class StyleProxy : public SSAOProxy {
   void setIsToneEnabled(bool on) { setSwitch(myToneEnabled, on); }
   bool getIsToneEnabled() const { return myToneEnabled; }
 
-  // Of the edges inside a part. Its outline has the parameter "silhouetteWidth" in getParameters();
-  // setDirty(kDirtyParameters, true) makes a change to that seen.
+  // The width of the edges inside a part. Its outline has the parameter "silhouetteWidth" in
+  // getParameters(); setDirty(kDirtyParameters, true) makes a change to that seen.
   void setEdgeWidth(const float& pixels) { setValue(kEdgeWidth, pixels); }
   float getEdgeWidth() const { return getValue<float>(kEdgeWidth); }
   void setBlurWidth(const float& pixels) { setValue(kBlurWidth, pixels); }

@@ -134,7 +134,7 @@ class OrbitorInterface {
   void getScreenCoords(double x, double y, int& px, int& pyTop, int& pyBottom, bool,
                        bool resetWrap);
   void orbitorToVirtual(int px, int py, double& x, double& y) const;
-  // Through the viewport that lies there; the direction has length 1.
+  // The ray goes through the viewport that lies there; its direction has length 1.
   void getScreenRay(double x, double y, krLinear::Point& origin, krLinear::Vector& direction);
 
   // What the last left release leaves for the host to do: the bar's item that was clicked, or whose

@@ -12,7 +12,7 @@ using namespace Orbitor;
 
 namespace {
 
-// Their files stand in viewing/hud/TextureNames.cpp.
+// The pictures of the items; viewing/hud/TextureNames.cpp has their files.
 constexpr TextureID kOrbitPicture{163}, kConstrainedOrbitPicture{164}, kPanPicture{165},
     kZoomPicture{166}, kZoomWindowPicture{167}, kFitSelectedPicture{168}, kFitAllPicture{169},
     k2DModePicture{179}, kCenterPicture{180}, kFlyModePicture{181}, kObjectModePicture{182},
@@ -29,7 +29,7 @@ ToolbarItem button(int tag, TextureID picture, const char16_t* tooltip) {
   return item;
 }
 
-// It shows the first of them.
+// A button that opens a list of choices and shows the first of them.
 ToolbarItem flyout(std::initializer_list<ToolbarItem> choices) {
   ToolbarItem item = *choices.begin();
   item.SetType(ToolbarItem::FlyoutButton);

@@ -69,7 +69,8 @@ class Camera : public kr::Thing {
   virtual Vector getRightVector() const { return m_values.right; }
   virtual Vector getDirection() const;
   virtual Vector computeUpVector(double roll) const;  // rolled from the world's Z
-  // About the right vector, the up vector and the line of sight. The eye stays where it is.
+  // These turn the camera about its right vector, its up vector and its line of sight. The eye
+  // stays where it is.
   virtual void pitch(double angle);
   virtual void yaw(double angle);
   virtual void roll(double angle);

@@ -20,7 +20,7 @@ ProjMatrix worldToView(const Camera& camera) {
   return matrix;
 }
 
-// Off centre, so that the region fills the picture.
+// The window lies off centre, so that the region fills the picture.
 ProjMatrix projection(const Camera& camera) {
   const bool parallel = camera.isOrthographic();
   const double zoom = parallel ? camera.getZoomFactor() : 1;

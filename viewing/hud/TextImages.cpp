@@ -29,7 +29,7 @@ struct Block {
   Image blankImage(int margin) const {
     return {area().width + 2 * margin, area().height + 2 * margin};
   }
-  // From a whole pixel on, which keeps the letters sharp.
+  // The text begins at a whole pixel, which keeps its letters sharp.
   void drawCentered(Image& image, std::uint32_t argb, float dx = 0, float dy = 0) const {
     krText::draw(image, text, font, argb, (image.width - size.width) / 2 + dx,
                  (image.height - size.height) / 2 + dy, wrap);

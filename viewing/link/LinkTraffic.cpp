@@ -197,7 +197,7 @@ BusyGuard::~BusyGuard() {
   announce(false);
 }
 
-// Never a reason to make a link.
+// Tells the partner, if there is one: being busy is no reason to make a link.
 bool BusyGuard::announce(bool busy) {
   if (!m_handler.isLinkStarting() && !m_handler.isLinkStarted()) return false;
   XmlDocument document = XmlDocument::create();

@@ -21,7 +21,7 @@ class XmlDocument {
   bool isValid() const { return TdxXml_isDocumentIdValid(m_id) == 1; }
   void close() { TdxXml_closeDocument(m_id); }
 
-  // With the hub's results.
+  // These answer with the hub's results.
   int addElement(const char* name) { return TdxXml_addElement(m_id, name); }
   int countElements(const char* name) const { return TdxXml_getNbElements(m_id, name); }
   int setStringAttribute(const char* name, const char* value) {

@@ -37,7 +37,7 @@ OneClickHandlerImpl* currentImpl() {
   return sImpl;
 }
 
-// Under the mutex.
+// Called under the mutex.
 void wakeViewerIfRequested() {
   if (sDispatchRequested && sViewerQueue)
     sViewerQueue->queueEvent(new krInput::Event(krInput::kActivity, 0));

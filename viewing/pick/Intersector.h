@@ -20,7 +20,7 @@ class Intersector : public kr::Thing {
   virtual kr::Reference<krScene::Node> getHit(int index) = 0;
   virtual krLinear::Point getIntersectionPoint(int index) = 0;
   virtual krLinear::Normal getNormalAtIntersection(int index) = 0;  // of the triangle's face
-  // From the camera's position; also in an orthographic view, where it is no depth.
+  // The distance from the camera's position; also in an orthographic view, where it is no depth.
   virtual double getDistanceAtIntersection(int index) = 0;
   // Which mesh of the node's data was hit; the node is the one that getHit gave.
   virtual int getPatchIndexAtIntersection(kr::Reference<krScene::Node> node, int index) = 0;

@@ -12,8 +12,8 @@ class NativeRenderer;
 // The worlds that a pick searches, those drawn on top first.
 class WorldList : public kr::Thing {
  public:
-  // Of the renderer's viewport, by a sum of its DrawElement bits; none while it has no world
-  // manager.
+  // The worlds of the renderer's viewport that a sum of its DrawElement bits asks for; none while
+  // it has no world manager.
   WorldList(int mode, NativeRenderer& renderer);
 
   auto begin() const { return m_worlds.begin(); }

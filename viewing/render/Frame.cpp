@@ -213,7 +213,7 @@ void NativeRenderer::drawScene(ATarget* target, IRenderCamera* camera, AFragment
     RenderGpuNormalFrame(target, camera);
 }
 
-// What the scene's depths may hide.
+// Draws what the scene's depths may hide.
 void NativeRenderer::drawOverScene(ATarget* target, IRenderCamera* camera) {
   if (draws(kDrawScene)) drawSelection(kDefaultWorld, target, camera);
   if (draws(kDrawLocators)) {
@@ -238,8 +238,8 @@ void NativeRenderer::drawSelection(WorldType type, ATarget* target, IRenderCamer
   if (m_selectionWireframe) scale->setValueAsDouble(0, usual);
 }
 
-// With depths of its own. Those of the scene are still needed, also where the owner gave only one
-// depth target.
+// Draws a world with depths of its own. Those of the scene are still needed, also where the owner
+// gave only one depth target.
 void NativeRenderer::drawInFront(WorldType type, ATarget* target, IRenderCamera* camera) {
   IWorld* const nodes = world(type);
   if (!nodes || nodes->Count() <= 0) return;

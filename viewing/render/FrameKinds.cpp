@@ -89,7 +89,8 @@ void NativeRenderer::RenderGpuNPRFrame(ATarget* target, AFragment* fragment,
     styled.add(world(kCrossSectionWorld));
   }
 
-  // Also for empty worlds, and for a backplate alone: it is the graph that shows the beauty pass.
+  // The fragment runs also for empty worlds, and for a backplate alone: it is the graph that shows
+  // the beauty pass.
   setInput(fragment, kClearColor, m_clearColor);
   setInput(fragment, kClearFlag, int(kClearDepth));
   m_interpreter->RenderFragment(fragment, camera, m_combinedWorlds, target);

@@ -111,7 +111,7 @@ void NativeRenderer::applyBloom(ATarget* source, ATarget* destination) {
   m_interpreter->RenderFragment(bloom, nullptr, nullptr, destination);
 }
 
-// Only within the viewport: the source holds nothing of the other ones.
+// Fades only within the viewport: the source holds nothing of the other ones.
 void NativeRenderer::applyFade(ATarget* source) {
   AFragment* const fade = m_fragments.fade;
   setInput(fade, kViewport, viewport());

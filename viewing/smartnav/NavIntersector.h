@@ -34,7 +34,7 @@ class NavIntersector {
 
   // Both sides count, and so does what lies behind the origin or far away.
   static double intersectTriangle(const Line& ray, const Point& a, const Point& b, const Point& c);
-  // Of the active objects. A box that holds the origin is no hit.
+  // Tests the boxes of the active objects. A box that holds the origin is no hit.
   double intersectBboxes(const Line& ray, int count, const NavSceneObject* objects, int& boxTests,
                          int& comparisons);
   // Only level-of-detail groups have triangles: those of their finest loaded level.
@@ -42,7 +42,7 @@ class NavIntersector {
                           int& comparisons, int& triangleTests);
   double intersectObject(const Line& ray, NavSceneObject& object, int& triangleTests) const;
 
-  // Of the last call for several objects: -1 and null without a hit.
+  // The hit of the last call for several objects: -1 and null without one.
   int hitIndex() const { return m_hitIndex; }
   const kr::Reference<krScene::Node>& hitNode() const { return m_hitNode; }
 

@@ -37,7 +37,7 @@ class NavPrototype : public krSupport::SceneNavigationInfo {
   // Moves the navigator's eye and look-at point by one step.
   virtual void smartAdvance(const Point& position, const Point& destination,
                             krSupport::NavigatorBase& navigator);
-  // That step; none from one metre beyond the near clip on.
+  // The step that smartAdvance would take; none from one metre beyond the near clip on.
   virtual Vector adjustDirection(const Point& position, const Point& destination,
                                  krSupport::NavigatorBase& navigator);
 

@@ -62,7 +62,7 @@ class QVRSnapper : public Snapper {
   AutoPtr<NativeRenderer> m_renderer, m_viewportRenderer;
   int m_nextTile = 0;  // of the layer, through all viewports
 
-  // Of the viewport that is being snapped.
+  // The viewport that is being snapped, and its place in the picture.
   int m_viewport = 0, m_left = 0, m_width = 0;
   int m_overlayLeft = 0, m_overlayRight = 0;  // where the viewport's own overlay begins and ends
   kr::Reference<Camera> m_wholeView;          // the camera as it was, while it may show less

@@ -21,7 +21,7 @@ enum ColorMask : int {
   kColorAndAlphaMask = 15,
 };
 
-// By the suffix of the name, in any case of letters.
+// The format of a picture file follows from the suffix of its name, in any case of letters.
 enum FileFormat : int {
   kUnknownFormat,
   kJpegFormat,       // jpg, jpeg
@@ -87,8 +87,9 @@ class Snapper : public kr::Thing {
   // flipped; a cut-out's colours are multiplied by their alpha. False when there is none or nothing
   // in it, or its rows are longer than the stride.
   bool copyRenderedBuffer(unsigned char* buffer, int rowStride, bool flip) const;
-  // As JPEG, TIFF, BMP, PSD or Radiance file, by the path's ending. False also when such a file
-  // doesn't take the layers' kind of pixels. The layers are gone afterwards in any case.
+  // Writes the layers as JPEG, TIFF, BMP, PSD or Radiance file, by the path's ending. False also
+  // when such a file doesn't take the layers' kind of pixels. The layers are gone afterwards in any
+  // case.
   bool save(const IString& path);
 
  protected:

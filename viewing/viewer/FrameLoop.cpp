@@ -204,7 +204,7 @@ void Viewer::requestRedraw() {
   if (NativeRenderer* renderer = findRenderer(0)) renderer->triggerRedraw();
 }
 
-// On the thread that queues an event during an idle frame.
+// Called on the thread that queues an event during an idle frame.
 void Viewer::userActivity(krInput::EventQueue&) {
   if (m_context) m_context->UserActivity(true);
 }

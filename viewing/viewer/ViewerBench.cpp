@@ -213,7 +213,7 @@ void pickAround(Pick pick) {
   require(hits > 900);
 }
 
-// Of the processor, in all threads of the process.
+// The time that the processor spends on it, in all threads of the process.
 template <class Work>
 double millisecondsOf(Work work) {
   const std::clock_t start = std::clock();

@@ -39,7 +39,7 @@ class NativeWindow {
   // window; a size that is too large changes nothing.
   bool setArea(int x, int y, int width, int height);
   bool getArea(int& x, int& y, int& width, int& height);
-  // As last set or asked for.
+  // The size as last set or asked for.
   int getWidth() const;
   int getHeight() const;
   int getRefreshRate() const;  // 0 without a handle

@@ -42,7 +42,7 @@ void lightByAll(GraphBuilder& graph, FragmentGraph* shader) {
   krQVR::setInput(sums[0], kSelector, KString(selector->Name()));
 }
 
-// By name.
+// Copies the values of those parameters that both effects have, by their names.
 void copyValues(EffectInstance& from, EffectInstance& to) {
   const AParameterSet &given = from.Effect()->Parameters(), &wanted = to.Effect()->Parameters();
   for (int i = 0; i < given.Count(); ++i)

@@ -11,7 +11,7 @@
 namespace krDrawBridge {
 namespace {
 
-// It comes with the pictures of the system's asset library.
+// The picture of the flakes' normals comes with those of the system's asset library.
 IString flakeNormalFile() {
   constexpr char16_t kName[] = u"flakeNormalDistMap.png";
   NacreneExt::NacreneAssetLibraryManager::get();  // knows where those lie once it is asked for
@@ -29,7 +29,7 @@ void setUsual(const ParametersRef& values, const IString& name, const zbq::Vec4f
   setDerived(values, name, {v.x, v.y, v.z, v.w});
 }
 
-// As the ray tracer has them.
+// Gives parameters that the material lacks the values that they have for the ray tracer.
 void addMissingValues(const ParametersRef& values) {
   for (const auto& row : RayTracing::XRiteMIC::kMeasuredValues) {
     const IString name(row.name, krString::kUTF8);

@@ -100,7 +100,8 @@ class Lights {
   Source diffuse() {
     return sum(kScaledDiffuse, contribution(m_graph.component(0, m_geometry), kIrradDiffuse));
   }
-  // As white lights would give it that throw no shadow. "lightColor" would be that of the sun.
+  // The diffuse light that white lamps without shadows would give. "lightColor" would be that of
+  // the sun.
   Source whiteDiffuse() {
     AFragment* const light =
         m_graph.makeNamed(kLightContribution, {kCoefficient, IString(u"whiteLight")});

@@ -26,7 +26,8 @@ Source splitIdNormalAndDepth(GraphBuilder& graph, Source end) {
       {{kValue0, field(kObjectIDNPR)}, {kValue1, field(kNormalNPR)}, {kValue2, field(kDepthNPR)}});
 }
 
-// Of a picture that fills a plane once: where it ends it must not be mixed with its other side.
+// The sampler of a picture that fills a plane once: where it ends it must not be mixed with its
+// other side.
 UString* planeSampler(AVirtualDevice& device, const ParametersRef& values) {
   setDerived(values, u"wrapMode", krSupport::Parameter::kString, u"Clamp");
   return samplerOf(device, values, false, true);

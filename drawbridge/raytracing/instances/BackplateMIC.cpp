@@ -44,7 +44,8 @@ void BackplateMIC::updateUniforms(UniformWriter& shader) {
   AEnvironment::updateHandle();
 }
 
-// From pixels to the plate. The rows of a flat one count upwards, the others' downwards.
+// Tells the shader the way from pixels to the plate. The rows of a flat one count upwards, the
+// others' downwards.
 void BackplateMIC::uploadPlacement(UniformWriter& shader) const {
   const Vec2f scale = *m_quadScale * *m_cameraScale;
   const Vec2f camera(m_cameraOffset->x,

@@ -29,7 +29,8 @@ Mat3f inPlane(const Mat4f& matrix) {
   return {{m[0], m[1], 0, m[4], m[5], 0, m[12], m[13], 1}};
 }
 
-// All zeros where there is none. In double, since the determinant of a wide projection is tiny.
+// All zeros for a matrix without an inverse. In double, since the determinant of a wide projection
+// is tiny.
 Mat4f inverseOf(const Mat4f& matrix) {
   mat4<double> exact;
   std::ranges::copy(matrix.m, exact.m);

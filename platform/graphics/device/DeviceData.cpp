@@ -79,7 +79,7 @@ void DeviceData::BindTargets() {
   mTargets.Bind(mAppliedStates);
 }
 
-// From fractions of the bound targets, y from the bottom.
+// The pixels of an area that is given in fractions of the bound targets, y from the bottom.
 PixelArea DeviceData::ToPixels(const vec4<float>& area) const {
   const auto round = [](float value) { return int(std::lround(value)); };
   const int width = mTargets.Width(), height = mTargets.Height();
@@ -216,8 +216,8 @@ void DeviceData::BindBlock(int binding, const GlBuffer& buffer) {
   glBindBufferBase(GL_UNIFORM_BUFFER, binding, mBlocks[binding] = buffer.Id());
 }
 
-// One for all meshes of a format, since a driver may take kilobytes for each. Fields that the
-// format lacks are read as constants.
+// All meshes of a format share one vertex array, since a driver may take kilobytes for each. Fields
+// that the format lacks are read as constants.
 GLuint DeviceData::FindVertexArray(const AVertexFormat& format) {
   for (const VertexArray& array : mVertexArrays)
     if (*array.format == format) return array.id;

@@ -316,7 +316,7 @@ vec2<float> MeshTexturePlane::Coordinates(const vec3<float>& p, const vec3<float
   return {p.x, p.y};
 }
 
-// From the side that the normal looks along most.
+// Projects the point from the side that the normal looks along most.
 vec2<float> MeshTextureBox::Coordinates(const vec3<float>& p, const vec3<float>& n) const {
   const float x = std::abs(n.x), y = std::abs(n.y), z = std::abs(n.z);
   if (z >= x && z >= y) return {p.x, p.y};

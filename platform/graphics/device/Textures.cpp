@@ -132,7 +132,8 @@ bool load(const KString& path, Loaded& loaded) {
   return false;
 }
 
-// Display values with more than 8 bits: surfaces get them as 8, which the device can linearise.
+// Turns display values with more than 8 bits into bytes, which the device can linearise for
+// surfaces.
 void reduce(Loaded& loaded) {
   if (loaded.info.format != kFormatRGBA32F || loaded.info.isLinear) return;
   std::vector<unsigned char> bytes(loaded.pixels.size() / 4);
@@ -147,7 +148,7 @@ void reduce(Loaded& loaded) {
 
 constexpr int kLargestSide = 16384;  // what OpenGL 4.5 promises
 
-// Every second row and column, until the picture is no larger than asked.
+// Leaves out every second row and column, until the picture is no larger than asked.
 void shrink(Loaded& loaded, int maxWidth, int maxHeight) {
   const int pixelSize = loaded.info.format == kFormatRGBA32F ? 16 : 4;
   while (loaded.info.width > std::clamp(maxWidth, 1, kLargestSide) ||

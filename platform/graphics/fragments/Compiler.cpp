@@ -75,7 +75,8 @@ std::string zero(EType type) {
   return typeName(type) + "(0.0)";
 }
 
-// More components are cut, one is repeated, and a missing fourth is 1.
+// A value as one of another type: components that are too many are cut, a single one is repeated,
+// and a missing fourth is 1.
 std::string convert(const Value& value, EType to) {
   EType from = value.type;
   if (AParameter::msRealType[from] == AParameter::msRealType[to]) return value.text;
@@ -515,7 +516,8 @@ std::string Stage::Function(const SourceImplementation& implementation, bool alt
   return place->second;
 }
 
-// Computed for each vertex, handed on, and passed through the fragment's main function.
+// The output of a fragment whose function runs for each vertex: its result is handed on to the
+// pixels and passed through the fragment's main function.
 Value Stage::VertexFragment(AFragment& fragment, OutParameter& output, const Source& source) {
   if (const auto known = mCompiler.mVertexOutputs.find(&output);
       known != mCompiler.mVertexOutputs.end())

@@ -14,8 +14,9 @@ int slotCount(const AParameter& parameter);
 void writeSlots(const AParameter& parameter, float* slots);
 // The light slot that an input of a light's fragment reads, or -1.
 int lightSlotOf(const AParameter& input);
-// The same by the owner of a scheme's value. A shadower takes only its matrix from its light, which
-// may have no position and cone, as where it only carries the shadow.
+// The light slot that a scheme's value stands in, by the value's owner, or -1. A shadower takes
+// only its matrix from its light, which may have no position and cone, as where it only carries the
+// shadow.
 int lightSlotOf(const AParameter& input, int owner);
 
 // Equal for fragments that compile to the same text, whatever their values.

@@ -158,7 +158,7 @@ class AmbientOcclusionPass : public NativePass {
   int BlurReach() { return std::clamp(Value(u"BlurAmount").AsInt(), 0, kLargestBlur); }
   int BlurRounds() { return BlurReach() == 0 ? 0 : Value(u"BlurDouble").AsBool() ? 2 : 1; }
 
-  // Along the rows, then along the columns.
+  // Blurs the occlusion along the rows, then along the columns.
   bool Blur(ScriptInterpreter& interpreter, ATarget* free, ATarget* depths,
             const vec4<float>& area) {
     AVirtualDevice& device = *interpreter.DrawContext()->VirtualDevice();

@@ -114,7 +114,7 @@ void registerSolid() {
   FragmentBuilder(u"solidColor", "float4 solidColor(float4 color) { return color; }")
       .Default("color", {1, 1, 1, 1})
       .Register();
-  // The same for wide lines: its name brings their geometry shader along.
+  // "strokeColor" draws wide lines in one colour: its name brings their geometry shader along.
   FragmentBuilder(u"strokeColor", "float4 strokeColor(float4 color) { return color; }")
       .Default("color", {1, 1, 1, 1})
       .Register();

@@ -90,7 +90,8 @@ LightPicture reducedLight(ASimpleTexture& environment) {
   });
 }
 
-// By the first nine spherical harmonics: what a matt surface sends back has no finer detail.
+// Sums the light by the first nine spherical harmonics: what a matt surface sends back has no finer
+// detail.
 LightPicture diffuseLight(const LightPicture& environment, int width, int height) {
   const auto basis = [](const vec3<float>& d) {
     return std::array<float, 9>{0.282095f,

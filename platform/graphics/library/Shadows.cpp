@@ -12,7 +12,8 @@ AutoPtr<AFragment> create(const char16_t* name) {
   return AutoPtr<AFragment>(ObjModel::Factory().CreateAs<AFragment>(Intern(name)));
 }
 
-// The place in the light's view, the share of light that arrives there, and the colour of the rest.
+// Registers a shadower around a shadow term: the place in the light's view goes into the term, and
+// the share of light that the term finds is mixed with the colour of the shadow.
 void registerShadower(const char16_t* name, const AutoPtr<AFragment>& term) {
   const AutoPtr<AFragment> combine(create(u"shadowColorCombine"));
   const AutoPtr<AFragment> place(create(u"lightSpacePosition"));

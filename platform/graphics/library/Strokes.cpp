@@ -245,7 +245,7 @@ class EdgeGraph : public StyleGraph {
     Edges edges;
   };
   const Edges& EdgesOf(SimpleMesh& mesh) {
-    // Only this still holds the meshes that are gone.
+    // Meshes that nobody else holds any more are forgotten.
     if (mKnown.size() > 2 * mSize + 64) {
       std::erase_if(mKnown, [](const auto& entry) { return entry.second.mesh->RefCount() == 1; });
       mSize = mKnown.size();

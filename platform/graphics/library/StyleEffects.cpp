@@ -21,9 +21,9 @@ void registerEffect(const char16_t* name, const std::string& text) {
   builder.Register();
 }
 
-// Between a pixel and the next one to the right or below. Red: creases and borders of objects;
-// green: silhouettes; blue: the nearer depth. A slope is no jump: the second difference must be
-// large at both pixels.
+// Finds the edges between each pixel and the next one to the right or below. Red: creases and
+// borders of objects; green: silhouettes; blue: the nearer depth. A slope is no jump: the second
+// difference must be large at both pixels.
 constexpr char kEdges[] =
     R"(float4 styleEdges(texture2D ids, sampler2D idSamp, texture2D normals, sampler2D normalSamp,
     texture2D depths, sampler2D depthSamp, float normalEdgeMultiplier, float normalEdgeOffset,

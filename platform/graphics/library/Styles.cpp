@@ -179,7 +179,7 @@ class StylePass : public NativePass {
   }
 
  private:
-  // In pixels; the cost of a width grows with its square.
+  // Limits of the widths, in pixels: the cost of a width grows with its square.
   static constexpr float kLargestScale = 4, kLargestWidth = 17, kLargestBlur = 64;
 
   // What the steps of one run share.
@@ -190,7 +190,8 @@ class StylePass : public NativePass {
     PixelRect view;
 
     AVirtualDevice& Device() const { return *interpreter.DrawContext()->VirtualDevice(); }
-    // With the values of the pass's inputs of the same names.
+    // The effect of that name, with the values of those inputs of the pass that are called like its
+    // own.
     PassEffect Effect(const char16_t* name) const {
       PassEffect effect(Device(), name);
       const AParameterSet& parameters = effect.Instance()->Effect()->Parameters();

@@ -3,7 +3,7 @@
 
 namespace QVR {
 
-// By the 2 x 2 minors of the upper and the lower half.
+// The inverse, by the 2 x 2 minors of the upper and the lower half.
 template <class T>
 mat4<T> inverse(const mat4<T>& a) {
   const T* m = a.m;

@@ -79,15 +79,17 @@ class WorldIterator : public IWorldIterator {
   int mPart = 0, mNext = 0;
 };
 
-// Each time that its size has doubled, since nodes that can't be parted take as long to look at.
+// Whether a cell with so many nodes is to be split: it is tried each time that their number has
+// doubled, since nodes that can't be parted take as long to look at.
 bool isDueForSplit(int count) {
   float size = std::max(BSPCell::msMeanWidthMinCellCapacity, 1.0f);
   while (int(size) + 1 < count) size *= 2;
   return int(size) + 1 == count;
 }
 
-// At the median of the box centres, or where those that agree with it begin or end. Nothing if that
-// parts off few: it would make a deep tree of tiny cells.
+// Where to part the nodes along an axis: at the median of the centres of their boxes, or where
+// those that agree with it begin or end. Nothing if that parts off few: it would make a deep tree
+// of tiny cells.
 std::optional<double> findPlane(const RenderNodeList& nodes, int axis) {
   constexpr int kSmallestShare = 8;
   std::vector<double> centers;
@@ -157,8 +159,8 @@ void BSPCell::Add(ARenderNode* node) {
   if (isDueForSplit(cell->mItems.Count())) cell->Split();
 }
 
-// Across the longest side along which the nodes can be parted: the centres of bars side by side
-// agree along the bars. Nodes in one place stay together.
+// Splits the cell across the longest side along which its nodes can be parted: the centres of bars
+// side by side agree along the bars. Nodes in one place stay together.
 void BSPCell::Split() {
   const SBox3 box = WorldBox();
   int axes[] = {0, 1, 2};

@@ -18,7 +18,7 @@ void drawItem(ADrawContext& context, IRenderItem& item, SharedMatrix* matrix,
 }
 
 namespace {
-// Nothing of the last item stays in the context.
+// Leaves nothing of the last item in the context.
 void finish(ADrawContext& context) {
   context.TerminateEffect();
   context.ActiveItem(nullptr);
@@ -52,8 +52,8 @@ void DrawQueue::Add(IRenderItem* item, SharedMatrix* matrix, GraphicScheme* sche
   mEntries.push_back({item, effect, matrix, scheme, depth});
 }
 
-// Near bands first, since what is hidden costs little; within a band by effect, textures and
-// instance, since changing these costs most.
+// Puts the near bands first, since what is hidden costs little, and within a band sorts by effect,
+// textures and instance, since changing these costs most.
 void DrawQueue::Sort() {
   float near = 1e30f, far = -1e30f;
   for (const Entry& entry : mEntries) {

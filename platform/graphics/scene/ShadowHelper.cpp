@@ -23,7 +23,7 @@ bool ShadowHelper::FitLight(const IRenderCamera& lightView, const IRenderCamera&
   const double near = std::max({seen.mMin[2], double(sceneCamera.NearClip()), 1e-3 * seen.mMax[2]});
   const double far = std::min(seen.mMax[2], double(sceneCamera.FarClip()));
   if (casters.IsEmpty() || receivers.IsEmpty() || !splits || !(far > near)) return false;
-  // Half-way between equal steps and equal ratios.
+  // The splits lie half-way between equal steps and equal ratios.
   const int count = cameras.Count();
   for (int i = 0; i <= count; ++i) {
     const double part = double(i) / count;

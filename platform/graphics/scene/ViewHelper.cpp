@@ -5,11 +5,12 @@ namespace QVR::Utilities {
 
 using namespace Devices;
 
-// 76 degrees to each side of the middle. A box that reaches behind the origin would need half the
-// sphere, and leave no texels for what lies before it.
+// The widest view reaches 76 degrees to each side of its middle. A box that reaches behind the
+// origin would need half the sphere, and leave no texels for what lies before it.
 constexpr double kWidestSlope = 4;
 
-// Parallel, or seen from the origin: then the sides of the box that lie nearest count.
+// Gives the camera a parallel view of the box, or one from the origin, for which the sides of the
+// box that lie nearest count.
 bool ViewHelper::FitToBox(ARenderCamera& camera, const SBox3& box, bool, bool perspective) {
   if (box.IsEmpty()) return false;
   const AutoPtr<SharedMatrix> projection(new SharedMatrix);

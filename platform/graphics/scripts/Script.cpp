@@ -131,7 +131,7 @@ void Script::Insert(int place, const std::vector<std::u16string>& words) {
       {Intern(u"RestoreOverrideEffect"), &Script::RestoreOverrideEffect},
   };
   if (words.empty()) return;
-  // These two stand before the command that is meant.
+  // "SetStateCommand" and "Call" stand before the command that is meant.
   const std::size_t first = words[0] == u"SetStateCommand" || words[0] == u"Call" ? 1 : 0;
   if (first == words.size()) return;
   Command command;
@@ -462,7 +462,8 @@ void Script::SetEffect(const Command& command) {
   context.OverrideEffectInstance(local.effect);
 }
 
-// Of the parameter that the second word names; -1, and a report, when there is none.
+// The index of the parameter that the command's second word names; -1, and a report, when there is
+// none.
 int Script::Place(const AParameterSet& parameters, const Command& command) {
   const int i = parameters.Find(command[1].name);
   if (i < 0) reportErrorOnce(KString(u"There is no such effect parameter: ") + command.line);

@@ -97,7 +97,7 @@ class Script {
   std::deque<Local> mLocals;  // stay in place
   int mGeneration = 0;        // of the device that they are for
 
-  // Of the current run.
+  // What the current run works with.
   ScriptFragment* mFragment = nullptr;
   ScriptInterpreter* mInterpreter = nullptr;
   std::size_t mNext = 0;

@@ -131,10 +131,11 @@ class Toolbar {
   // Inwards from the corner.
   void SetCornerOffset(const Vector2& offset) { m_cornerOffset = offset; }
   const Vector2& GetCornerOffset() const { return m_cornerOffset; }
-  // From the middle of the edge.
+  // The offset counts from the middle of the edge.
   void SetEdgeOffset(const Vector2& offset) { m_edgeOffset = offset; }
   const Vector2& GetEdgeOffset() const { return m_edgeOffset; }
-  // From a corner to the left or right edge, where it stands; false when it is in no corner.
+  // Makes a toolbar in a corner one at the left or right edge, in the same place; false when it is
+  // in no corner.
   bool ConvertToEdgePosition();
   void SetViewportSize(int width, int height);
   void SetRibbonSize(int width, int height);
@@ -169,7 +170,7 @@ class Toolbar {
   // Selecting a flyout item also chooses it; only the chosen one counts as selected.
   bool SetItemSelected(int tag, bool selected);
   bool IsItemSelected(int tag) const;
-  // Its button then shows it and carries its tag.
+  // The flyout's button then shows that item and carries its tag.
   bool ChooseFlyoutItem(int tag);
   bool IsFlyoutItemChosen(int tag) const;
 
@@ -225,7 +226,7 @@ class Toolbar {
     ResourceIcon2D horizontal{TextureID::None}, vertical{TextureID::None};
     ResourceIcon2D& For(Orientation way) { return way == Horizontal ? horizontal : vertical; }
   };
-  // Of the centre or of the size.
+  // An animation of the toolbar's centre or of its size.
   struct Glide {
     bool wanted = false;  // for the next change
     bool inProgress = false;

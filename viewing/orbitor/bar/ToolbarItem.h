@@ -60,7 +60,7 @@ class ToolbarItem {
 
   std::u16string tooltip;
 
-  // Of the cell, in pixels.
+  // The size of the cell, in pixels.
   void SetSize(int width, int height) {
     m_width = width;
     m_height = height;

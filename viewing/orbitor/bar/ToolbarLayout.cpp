@@ -10,7 +10,7 @@ namespace {
 
 using enum ToolbarItem::Type;
 
-// Between the grip or the close button and the items, and before the customize button.
+// The space between the grip or the close button and the items, and before the customize button.
 constexpr int kGroupSpacing = 5;
 constexpr double kRegionMargin = 4;
 

@@ -82,7 +82,7 @@ class CameraOperations {
   virtual bool AdvanceActiveShot(double seconds);
   virtual bool IsShotActive() const { return m_activeShot != nullptr; }
   virtual const Shot* GetActiveShot() const { return m_activeShot.get(); }
-  // For the playing shot only; false without one.
+  // The observer hears only of the playing shot; false without one.
   virtual bool SetActiveShotObserver(ShotObserver* observer);
   virtual void OnBeginShot(Shot*) {}
   virtual void OnEndShot(Shot*) {}
@@ -150,10 +150,11 @@ class CameraOperations {
   virtual void SetSceneBoundingBox(Box3 box, const Vector3& center);
   virtual void SetUCSBoundingSphere(double radius, const Vector3& center);
   virtual void SetUCSBoundingBox(Box3 box, const Vector3& center);
-  // To those of the user coordinate system (UCS), or without any to the global ones.
+  // These bring back the bounds of the user coordinate system (UCS), or without any the global
+  // ones.
   virtual void ResetSceneBoundingSphere();
   virtual void ResetSceneBoundingBox();
-  // To the global ones.
+  // These bring back the global bounds.
   virtual void ResetUCSBoundingSphere();
   virtual void ResetUCSBoundingBox();
   // The scene's become the selection's, else the UCS's if its directions are used, else the global.

@@ -19,7 +19,7 @@ class RewindHistory;
 class GyroboxObserver {
  public:
   virtual ~GyroboxObserver() = default;
-  // Before the click is acted on.
+  // Called before the click is acted on.
   virtual void OnPartClicked(int part) = 0;
   virtual void OnDragStarted(int part) = 0;
   virtual void OnDragEnded() = 0;
@@ -100,7 +100,7 @@ class Gyrobox {
   // Here y runs down.
   void SetViewportMousePosition(int x, int y);
   int GetScreenSize() const { return m_cubeSize; }
-  // With the compass and the label.
+  // The size of the cube with its compass and label.
   void GetRegionSize(int& width, int& height) const;
   // `view` and `up` are the directions of the scene's camera in the cube's frame.
   void GetPerspectiveCamera(Box2& viewport, CameraParameters& camera, const Vector3& view,
@@ -147,8 +147,8 @@ class Gyrobox {
   // Into the frame of a front and an up, and out of it.
   static Vector3 ChangeBasis(const Vector3& front, const Vector3& up, const Vector3& v);
   static Vector3 ChangeInverseBasis(const Vector3& front, const Vector3& up, const Vector3& v);
-  // Between the world and the cube's frame, and from the frame of the UCS into the cube's. Without
-  // camera operations they change nothing.
+  // These turn directions from the world to the cube's frame or back, and from the frame of the UCS
+  // into the cube's. Without camera operations they change nothing.
   Vector3 ChangeBasisWorldToStandard(const Vector3& v) const;
   Vector3 ChangeBasisStandardToWorld(const Vector3& v) const;
   void ConvertVectorToWorldSpace(Vector3& v) const;

@@ -9,7 +9,8 @@
 namespace Orbitor {
 namespace {
 
-// In cube sizes from its corner: the cube is opaque up to the first, and faint from the second.
+// Distances of the pointer from the cube's corner, in cube sizes: the cube is opaque up to the
+// first, and faint from the second.
 constexpr float kNear = 1.05f, kFar = 1.8f;
 // The room that the cube takes with its compass, in cube sizes.
 constexpr double kCompassWidth = 1.4, kCompassHeight = 1.425;

@@ -43,7 +43,7 @@ constexpr const char* kOverlayPartNames[] = {
 constexpr int kObservedArrows = 26, kObservedButtons = 32, kObservedLetters = 37,
               kObservedRing = 41;
 
-// With the up made square to the front.
+// The frame of these directions, with the up made square to the front.
 WorldFrame squareFrame(const Vector3& front, const Vector3& up) {
   return {front, WorldFrame(front, up).side.Cross(front.Normalized())};
 }

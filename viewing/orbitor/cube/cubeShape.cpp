@@ -30,7 +30,8 @@ Vector2 faceTexCoord(int side, const Vector3& point, double cubeSize) {
   return {kTiles[side].mirrored ? 1 - u : u, (kTiles[side].rowsToItsFoot - v) / 6};
 }
 
-// Only the sides that lie on the surface of the cube, clockwise seen from outside.
+// Adds only those sides of the box that lie on the surface of the cube, clockwise seen from
+// outside.
 void addBox(Quads& quads, const GyroboxParameters& p, const Vector3& min, const Vector3& max,
             Mapping mapping) {
   const float surface = p.faceHalfSize + p.edgeWidth;

@@ -15,10 +15,11 @@ inline bool isFace(int part) { return 0 <= part && part < kFirstEdge; }
 inline bool isCubePart(int part) { return 0 <= part && part < kFirstLetter; }
 inline bool isLetter(int part) { return kFirstLetter <= part && part < kFirstRingSegment; }
 
-// For 0 to kPartCount - 1. Those of the compass have length 1 and don't know where north is.
+// The direction from the cube's centre to the part, which is 0 to kPartCount - 1. Those of the
+// compass have length 1 and don't know where north is.
 Vector3 partDirection(int part);
 
-// From the centre to a face.
+// The distance from the centre to a face.
 inline float cubeRadius(const GyroboxParameters& p) {
   return p.faceHalfSize + p.edgeWidth + p.partInset;
 }
@@ -30,7 +31,7 @@ class Quads {
   using TexCoords = std::array<Vector2, 4>;
 
   void Add(const Corners& corners, const TexCoords& texCoords);
-  // About a centre, by two half axes.
+  // Adds a quad about a centre, by two half axes.
   void Add(const Vector3& center, const Vector3& axis1, const Vector3& axis2,
            const Vector2& texMin = {0, 0}, const Vector2& texMax = {1, 1});
 

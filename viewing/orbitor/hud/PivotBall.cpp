@@ -6,7 +6,7 @@
 namespace Orbitor {
 namespace {
 
-// Of the longer side of one display.
+// The ball's size, as a share of the longer side of one display.
 constexpr double kShareOfView = 0.025;
 // The ball fades once the view has shrunk to this share of what it was sized for.
 constexpr double kFadeBelow = 0.25;

@@ -52,7 +52,7 @@ class PivotBall {
   void SetVisibility(bool allowed) { m_visibilityAllowed = allowed; }
   bool IsVisibilitySet() const { return m_visibilityAllowed; }
 
-  // At the pivot of the working camera.
+  // Draws the ball at the pivot of the working camera.
   virtual void Draw();
 
  private:

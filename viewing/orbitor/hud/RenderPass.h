@@ -22,7 +22,7 @@ class RenderPass {
 
   explicit operator bool() const { return m_begun; }
 
-  // With its lower left corner at `origin`.
+  // The box of the viewport, with its lower left corner at `origin`.
   static Box2 ViewportBox(const ApplicationParameters& parameters, const Vector2& origin = {}) {
     const Vector2 half = parameters.GetViewportSize() * 0.5;
     return {origin + half, half};

@@ -9,7 +9,7 @@
 // What the Renderer draws: values that know where they are, how large and how opaque.
 namespace Orbitor {
 
-// In viewport pixels, y up. Its position is its centre.
+// A picture in viewport pixels, y up. Its position is its centre.
 class Icon2D {
  public:
   virtual ~Icon2D() = default;
@@ -55,7 +55,7 @@ class ResourceIcon2D : public Icon2D {
   TextureID m_texture;
 };
 
-// Inside an overlay pass.
+// Call it inside an overlay pass.
 void drawTexture(Renderer& renderer, TextureID texture, const Box2& bounds, double opacity = 1);
 
 // A text or thumbnail that the renderer has made and keeps under an id.
@@ -100,7 +100,7 @@ class PixelIcon2D : public Icon2D {
   std::vector<unsigned char> m_pixels;
 };
 
-// In the scene's coordinates.
+// A model in the scene's coordinates.
 class Icon3D {
  public:
   virtual ~Icon3D() = default;

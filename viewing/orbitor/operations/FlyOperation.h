@@ -13,17 +13,17 @@ class FlyOperation : public Operation {
  public:
   void Perform(double elapsedSeconds, CameraParameters& camera) override;
 
-  // Of the dead zone.
+  // On which sides of the dead zone the pointer is.
   virtual bool IsPointerAbove() const { return OffsetY() < -Parameters().FlyDeadZoneRadius; }
   virtual bool IsPointerBelow() const { return OffsetY() > Parameters().FlyDeadZoneRadius; }
   virtual bool IsPointerRight() const { return OffsetX() > Parameters().FlyDeadZoneRadius; }
   virtual bool IsPointerLeft() const { return OffsetX() < -Parameters().FlyDeadZoneRadius; }
-  // After any number of wraps.
+  // Holds after any number of wraps.
   bool IsInsideDeadZone() const;
   // The arrow for the direction that the pointer asks for.
   CursorID GetCursorID() const;
 
-  // For all fly operations.
+  // The setting holds for all fly operations.
   static bool GetAlternateCursors() { return sAlternateCursors; }
   static void SetAlternateCursors(bool alternate) { sAlternateCursors = alternate; }
 

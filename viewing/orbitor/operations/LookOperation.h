@@ -11,7 +11,8 @@ class LookOperation : public Operation {
   void Perform(double elapsedSeconds, CameraParameters& camera) override;
 
   void GetLookDeltas(double& horizontal, double& vertical) const;
-  // Then the camera is levelled at the press and turns about the world's up, not about its own.
+  // If the up is preserved, the camera is levelled at the press and turns about the world's up, not
+  // about its own.
   bool IsUpPreserved() const;
   // Unlike AlignCameraToUpDirection it also levels a horizontal view and a camera on its side.
   void AlignStartUp(CameraParameters& camera) const;

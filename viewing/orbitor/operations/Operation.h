@@ -51,7 +51,7 @@ class Operation {
   bool IsIncremental() const { return m_incremental; }
 
   void GetViewportFractions(int dx, int dy, double& fx, double& fy) const;
-  // As at Begin; orbit and look may have levelled it.
+  // The camera as it was at Begin; orbit and look may have levelled it.
   const CameraParameters& GetStartCamera() const { return m_startCamera; }
 
  protected:

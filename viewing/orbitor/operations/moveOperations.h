@@ -5,14 +5,14 @@
 // Operations that shift eye and target together.
 namespace Orbitor {
 
-// Across the view, so that what lies at the pivot's depth stays under the pointer.
+// Moves the camera across the view, so that what lies at the pivot's depth stays under the pointer.
 class PanOperation : public Operation {
  public:
   void Perform(double elapsedSeconds, CameraParameters& camera) override;
   void GetPanInput(double& fx, double& fy) const;
 };
 
-// Along the view; a pointer that goes right or down moves forward.
+// Moves the camera along the view; a pointer that goes right or down moves forward.
 class DollyOperation : public Operation {
  public:
   void Perform(double elapsedSeconds, CameraParameters& camera) override;
@@ -26,7 +26,8 @@ class SlideOperation : public Operation {
   void Perform(double elapsedSeconds, CameraParameters& camera) override;
 };
 
-// Up and down between the bottom and the top of the scene's sphere, or the start if that is beyond.
+// Moves the camera up and down between the bottom and the top of the scene's sphere, or the start
+// if that is beyond.
 class HeightOperation : public Operation {
  public:
   void Begin(int x, int y, CameraOperations* owner) override;

@@ -14,11 +14,12 @@ class NavigationStep {
   NavigationStep(CameraOperations* orbitor, RewindHistory* history)
       : m_orbitor(orbitor), m_history(orbitor ? history : nullptr) {}
 
-  // Before anything is changed, the pivot and the projection included: rewinding leads back here.
+  // Call it before anything is changed, the pivot and the projection included: rewinding leads back
+  // here.
   void Begin() const;
   // Afterwards, with what QuerySettledCamera gave before.
   void Begin(const CameraParameters& from) const;
-  // In each frame of the move.
+  // Call it in each frame of the move.
   void Continue() const;
   // While a shot plays on, the element ends with that.
   void End() const;

@@ -91,7 +91,7 @@ class RewindHistory {
   // second wants the last element to be the current one.
   bool UpdateCurrentElement(const CameraParameters& camera);
   bool UpdateLastElement(const CameraParameters& camera);
-  // From the oldest end; returns how many went.
+  // Removes the oldest elements; returns how many went.
   int RemoveHistoryElements(int count);
   void ClearHistory();
 

@@ -17,7 +17,7 @@ class Shot {
   virtual bool Advance(double seconds, CameraParameters& camera) = 0;
 
   virtual double GetElapsedTime() const { return m_elapsedTime; }
-  // Of the last frame, eased, 0 to 1.
+  // How far the last frame has come, eased, from 0 to 1.
   virtual double GetProgress() const { return m_progress; }
 
  protected:

@@ -9,7 +9,7 @@
 namespace Orbitor {
 namespace {
 
-// So that an orthographic view grows and shrinks as a perspective one would.
+// Lets an orthographic view grow and shrink as a perspective one would.
 void letWindowFollowDistance(CameraParameters& camera, const CameraParameters& start) {
   scaleWindow(camera, start, camera.ToTarget().Length() / start.ToTarget().Length());
 }

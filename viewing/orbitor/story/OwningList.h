@@ -49,7 +49,8 @@ class OwningList {
     if (!Contains(child)) delete child;
     return true;
   }
-  // To the end when `before` is null; nothing when it is no other child.
+  // Moves the child before another one, or to the end when `before` is null. It stays when `before`
+  // is no other child.
   void Move(Child* child, Child* before) {
     if (before && (before == child || !Contains(before))) return;
     Erase(child);

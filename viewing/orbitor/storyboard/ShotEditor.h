@@ -23,7 +23,7 @@ class ShotEditor {
   virtual void SetPreviewing(bool previewing) = 0;
   virtual void SetRecordingWalk(bool recording) = 0;
   virtual void SetShown(bool shown) = 0;
-  // From the panel into GetShot(), or the other way. That may be null.
+  // Copies the values from the panel into GetShot(), or the other way. That may be null.
   virtual void TransferParameters(bool toShot) = 0;
 
   void SetStoryboard(Storyboard* storyboard) { m_storyboard = storyboard; }
@@ -37,7 +37,7 @@ class ShotEditor {
 
   // For the buttons of the panel. Without a storyboard they do nothing.
   Sequence* GetSequence() const { return m_sequence; }
-  // To the defaults of the shot's type.
+  // Sets the panel to the defaults of the shot's type.
   bool ResetParameters();
   // The present view becomes the key camera.
   void ResetCamera();

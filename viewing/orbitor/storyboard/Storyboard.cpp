@@ -30,7 +30,7 @@ enum Tooltip {
   NewShotTip,
 };
 
-// From the corner of the panel.
+// The title bar, from the corner of the panel.
 constexpr Box2 kTitleBar({100, 243}, {93, 16});
 constexpr double kTitleButtonX[] = {100, 121, 142, 175};
 

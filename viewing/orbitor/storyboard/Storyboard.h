@@ -70,7 +70,7 @@ class Storyboard {
   bool AddObserver(StoryboardObserver* observer) { return m_observers.Add(observer); }
   void RemoveObserver(StoryboardObserver* observer) { m_observers.Remove(observer); }
 
-  // With an empty story.
+  // The new panel has an empty story.
   virtual bool Create();
   virtual bool Destroy();
   // Call it for each frame, also while hidden: it carries the playback on from shot to shot.
@@ -132,7 +132,7 @@ class Storyboard {
   // For the shot editor
   ShotSpecification* GetShotInShotEditor() const;
   void CloseShotEditor();
-  // To the measures that suit its type and its view; false for an unknown type.
+  // Gives the shot the measures that suit its type and its view; false for an unknown type.
   bool ResetShotToDefaults(ShotSpecification* shot);
   const DynamicIcon2D* GetThumbnail(ShotSpecification* shot) const;
   void RefreshThumbnail(Sequence* sequence, ShotSpecification* shot);
@@ -209,7 +209,7 @@ class Storyboard {
   void GenerateShotName(const Sequence& sequence, ShotSpecification& shot);
   template <class Command, class... Arguments>
   void Perform(Arguments... arguments);
-  // Before an item leaves the story: nothing may point to it afterwards.
+  // Call it before an item leaves the story: nothing may point to it afterwards.
   void Forget(Sequence* sequence);
   void Forget(ShotSpecification* shot);
 
@@ -266,7 +266,7 @@ class StoryboardObserver {
   virtual ~StoryboardObserver() = default;
   virtual void OnShow(Storyboard::Mode mode) = 0;
   virtual void OnHide() = 0;
-  // Only while it is visible.
+  // Called only while the storyboard is visible.
   virtual void OnModeChanged(Storyboard::Mode mode) = 0;
   // A Storyboard::UserAction, before it is carried out.
   virtual void OnUserAction(int action) = 0;

@@ -22,7 +22,7 @@ const TilePictures& picturesOf(const TileRow& row) {
   return row.GetType() == DisplayElement::ShotTile ? kShot : kSequence;
 }
 
-// Of what is being dragged, and of the tiles that are not there yet.
+// The opacity of what is being dragged, and of the tiles that are not there yet.
 constexpr double kGhostOpacity = 0.4;
 
 // The thumbnail leaves the foot of the tile to the label.

@@ -48,7 +48,7 @@ class TileRow {
 
   // `dragged` is an item of this row, or null. True when the row now looks different.
   bool UpdateHover(const Vector2& pointer, const void* dragged);
-  // On a tile or in the gap around one.
+  // Whether a point is on a tile or in the gap around one.
   bool IsNear(const Vector2& pointer) const;
 
   DisplayElement::Type GetType() const { return m_type; }

@@ -60,7 +60,7 @@ class Tool {
   int GetMouseDownX() const { return m_mouseDownX; }
   int GetMouseDownY() const { return m_mouseDownY; }
   bool IsMouseDown() const { return m_mouseDown; }
-  // Beyond the dead zone, since the last press.
+  // Whether the mouse has been dragged beyond the dead zone since the last press.
   bool WasMouseDragged() const { return m_mouseDragged; }
   bool IsMouseDragging() const { return m_mouseDown && m_mouseDragged; }
   void SetMouseDragDeadZone(int pixels) { m_dragDeadZone = pixels; }
@@ -68,9 +68,9 @@ class Tool {
   bool IsShiftKeyDown() const { return m_shiftDown; }
   bool IsCtrlKeyDown() const { return m_ctrlDown; }
 
-  // From a press that starts an operation to its release.
+  // True from a press that starts an operation to its release.
   bool IsOperating() const { return m_operating; }
-  // While a shot of this tool plays; presses are swallowed then.
+  // True while a shot of this tool plays; presses are swallowed then.
   bool IsAnimating() const { return m_animating; }
 
  protected:
@@ -89,7 +89,7 @@ class Tool {
   int FlipY(int y) const;
   // Makes the scene point under the pointer the pivot, or else the one in the plane of the target.
   void PickPivot(int x, int y, PickRay ray);
-  // At the pivot of the working camera; nothing without a ball.
+  // Shows the ball at the pivot of the working camera; nothing without a ball.
   void ShowPivotBall();
   void HidePivotBall();
   NavigationStep Step() const { return {m_orbitor, m_rewindHistory}; }

@@ -9,7 +9,8 @@
 namespace Orbitor {
 namespace {
 
-// Of the viewport. It lies low, since one walks forward much more often than back.
+// The place of the walker's mark in the viewport. It lies low, since one walks forward much more
+// often than back.
 constexpr Vector2 kMarkPlace(0.5, 0.2);
 constexpr double kMarkOpacityWhileMoving = 0.4;
 constexpr double kShortestRewindInterval = 1;

@@ -18,7 +18,7 @@ class DragTool : public Tool {
  protected:
   DragTool(OperationType type, CursorID cursor) : m_type(type) { SetCursorID(cursor); }
 
-  // Before the operation begins, and after it has ended.
+  // Called before the operation begins, and after it has ended.
   virtual void PrepareDrag(int x, int y) = 0;
   virtual void FinishDrag() {}
   // The row that a move counts for.
@@ -37,7 +37,7 @@ class OrbitTool : public DragTool {
   // A turntable; otherwise the orbit is free.
   void SetPreserveSceneUp(bool preserve) { m_preserveSceneUp = preserve; }
   bool GetPreserveSceneUp() const { return m_preserveSceneUp; }
-  // Only about the world's up.
+  // A constrained orbit turns only about the world's up.
   void SetConstrained(bool constrained) { m_constrained = constrained; }
   bool GetConstrained() const { return m_constrained; }
 

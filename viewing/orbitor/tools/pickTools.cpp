@@ -9,7 +9,7 @@ namespace Orbitor {
 namespace {
 
 constexpr double kLookAtSeconds = 0.75, kCenterSeconds = 0.5;
-// Of the way to an obstruction.
+// The share of the way to an obstruction that the camera goes.
 constexpr double kClearShare = 0.9;
 
 }  // namespace

@@ -50,14 +50,14 @@ class CenterTool : public Tool {
   bool OnMouseMove(int x, int y) override;
   bool OnMouseDown(int x, int y) override;
   bool OnMouseUp(int x, int y) override;
-  // From the one to the other it holds and shows a hint of its own.
+  // From Activate to Deactivate or Abort the tool holds and shows a hint of its own.
   void Activate() override;
   void Deactivate() override;
   void Abort() override;
 
   // Shown while the pointer is dragged off the model.
   void SetOffModelHUD(DynamicIcon2D* icon) { m_offModelHUD = icon; }
-  // In its place, and also between the drags.
+  // Shown instead of that icon, and also between the drags.
   void SetPersistantHUD(DynamicIcon2D* icon) { m_persistentHUD = icon; }
 
  protected:

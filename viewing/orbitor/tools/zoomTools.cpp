@@ -11,7 +11,7 @@ namespace Orbitor {
 namespace {
 
 constexpr double kClickSeconds = 0.5;
-// Of the distance to the pivot; the one step undoes the other.
+// How far a click zooms, in shares of the distance to the pivot; the one step undoes the other.
 constexpr double kClickInShare = 1.0 / 3, kClickOutShare = 0.5;
 
 constexpr int kWheelDeltaPerPixel = 30;  // a notch is 120

@@ -23,7 +23,7 @@ class ZoomTool : public Tool {
   // The camera goes neither through the pivot nor so far back that the scene gets lost.
   void SetConstrainZoom(bool constrain) { m_constrainZoom = constrain; }
   bool GetConstrainZoom() const { return m_constrainZoom; }
-  // In place of the point under the pointer.
+  // Whether the tool zooms to the current pivot instead of the point under the pointer.
   void SetUseCurrentPivotPoint(bool use) { m_useCurrentPivotPoint = use; }
   bool GetUseCurrentPivotPoint() const { return m_useCurrentPivotPoint; }
   // Shown at the limits of a constrained zoom.

@@ -126,7 +126,7 @@ class Helmdial {
 
   // Null when Create has decided against it.
   TrackMenu* GetWelcomeTrackMenu() const { return m_welcomeMenu.get(); }
-  // Of its lower left corner.
+  // The position is that of the menu's lower left corner.
   void SetWelcomeMenuPosition(int x, int y);
   bool IsOverWelcome() const { return IsWelcomeVisible() && m_overWelcome; }
 
@@ -202,11 +202,11 @@ class HelmdialObserver {
 
   virtual void OnWheelActivated(Helmdial::WheelType type) = 0;
   virtual void OnWheelClosed() = 0;
-  // With a Helmdial::RegionId.
+  // The id is a Helmdial::RegionId.
   virtual void OnRegionClicked(int id) = 0;
   virtual void OnRegionDragBegin(int id) = 0;
   virtual void OnRegionDragEnd() = 0;
-  // While a wheel is shown; never the wheel key.
+  // Keys are told while a wheel is shown; the wheel key never is.
   virtual void OnKeyDown(KeyID key) = 0;
   virtual void OnKeyUp(KeyID key) = 0;
   // The choices are listed in HelmdialWelcome.cpp.

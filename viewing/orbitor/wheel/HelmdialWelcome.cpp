@@ -12,7 +12,7 @@ using Observer = HelmdialObserver;
 
 constexpr int kPixels = 512;
 constexpr TextureID kFamiliarMap{83}, kNewMap{88};
-// With the pointer elsewhere.
+// The menu's pictures while the pointer is elsewhere.
 constexpr TextureID kFamiliarWheelOnly{77}, kNewWheelOnly{84};
 
 // The pointer enters through the body. The rest of these leave the picture as it is.

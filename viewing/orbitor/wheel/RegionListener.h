@@ -25,7 +25,7 @@ class RegionListener {
     m_mouseDown = true;
     m_mouseDrag = false;
   }
-  // Only after a press.
+  // Called only after a press.
   virtual void OnLeftMouseUp(int x, int y) {
     m_mouseX = x;
     m_mouseY = y;
@@ -33,7 +33,7 @@ class RegionListener {
   }
   virtual void OnKeyDown(KeyID) {}
   virtual void OnKeyUp(KeyID) {}
-  // After the menu has drawn itself.
+  // Called after the menu has drawn itself.
   virtual void OnDraw() {}
   // The time to take pictures and texts from the renderer, or to give them back.
   virtual void OnTrackMenuActivate(bool /*active*/) {}
@@ -43,7 +43,7 @@ class RegionListener {
   virtual void Abort() { m_mouseDown = false; }
 
   bool IsMouseDown() const { return m_mouseDown; }
-  // Since the last press.
+  // Whether the mouse has been dragged since the last press.
   bool IsMouseDrag() const { return m_mouseDrag; }
 
  protected:

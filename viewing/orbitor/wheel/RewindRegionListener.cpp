@@ -106,7 +106,7 @@ void RewindRegionListener::OnDraw() {
     DrawBracketLabel();
 }
 
-// Below the bracket, where there is room for it.
+// The label stands below the bracket, where there is room for it.
 void RewindRegionListener::DrawBracketLabel() const {
   if (!m_bracketLabel || !(Parameters().showCursorLabels || IsOnBasicWheel())) return;
   const Vector2 bracket = History().GetBracketPosition();

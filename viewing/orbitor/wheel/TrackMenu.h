@@ -27,7 +27,7 @@ class TrackMenu {
     StringID labelId = StringID::None;              // on the menu
     StringID tooltipId = StringID::None;            // below it
     StringID cursorLabelId = StringID::None;        // below the pointer while the menu is hidden
-    // Their icons, which the menu holds while it is active.
+    // The icons of these texts, which the menu holds while it is active.
     DynamicIcon2D* labelTexture = nullptr;
     DynamicIcon2D* tooltipTexture = nullptr;
     DynamicIcon2D* cursorLabelTexture = nullptr;
@@ -82,7 +82,7 @@ class TrackMenu {
   virtual void SetViewportSize(int width, int height);
   int GetViewportWidth() const { return m_viewportWidth; }
   int GetViewportHeight() const { return m_viewportHeight; }
-  // Of the centre.
+  // The place of the menu's centre.
   virtual void SetLocation(int x, int y);
   virtual void SetSize(int width, int height);
   virtual void SetOpacity(float opacity);
@@ -96,7 +96,7 @@ class TrackMenu {
   bool GetActive() const { return m_active; }
   void SetEnabled(bool enabled);
   bool GetEnabled() const { return m_enabled; }
-  // It doesn't follow the pointer.
+  // A locked menu doesn't follow the pointer.
   void SetLocked(bool locked) { m_locked = locked; }
   bool GetLocked() const { return m_locked; }
   void SetIgnoreMouseMovement(bool ignore) { m_ignoreMouseMovement = ignore; }
@@ -137,7 +137,7 @@ class TrackMenu {
   bool UpdatePosition();
   bool UpdateActiveRegion();
   bool UpdateTimer();
-  // Of the map, along the line to its centre.
+  // Where the line from `point` to the centre of the region map meets the map.
   Vector2 GetClosestPoint(const Vector2& point);
 
  private:

@@ -45,7 +45,7 @@ class WheelRegionListener : public RegionListener {
 
   void ShowPivotBall() const;
   void HidePivotBall() const;
-  // At the foot of the view, inside an overlay pass; nothing for null.
+  // Draws the message at the foot of the view, inside an overlay pass; nothing for null.
   void DrawMessage(DynamicIcon2D* message) const;
 
   Helmdial* m_wheel;

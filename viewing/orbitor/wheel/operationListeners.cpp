@@ -117,7 +117,8 @@ bool ForwardRegionListener::Prepare(int x, int y) {
   return true;
 }
 
-// Up to the wall behind the camera, or else until the scene takes half of the view.
+// How far one may go back: up to the wall behind the camera, or else until the scene takes half of
+// the view.
 double ForwardRegionListener::BackDistance(const ScenePick& pick) const {
   const CameraParameters& camera = GetOrbitor().GetCameraParameters();
   const Vector3 forward = camera.ToTarget().Normalized();

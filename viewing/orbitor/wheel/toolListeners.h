@@ -25,9 +25,9 @@ class ToolRegionListener : public WheelRegionListener {
  protected:
   // The one at work.
   virtual Tool& GetTool() = 0;
-  // At each press, before the tool sees it. It may choose another tool.
+  // Called at each press, before the tool sees it. It may choose another tool.
   virtual void Prepare() {}
-  // Then a press is ignored.
+  // While it is busy, presses are ignored.
   virtual bool IsBusy() { return GetTool().IsAnimating(); }
   // For a listener that suspends the menu, so that it gets the frames of its tool's shot.
   void ResumeMenuWhenIdle();

@@ -10,7 +10,7 @@
 namespace krModelDefn::impl {
 namespace {
 
-// In walking order and direction; none unless every edge has one.
+// The bound's curves in walking order and direction; none unless every edge has one.
 spline_list collectBoundCurves(const face_bound_info& bound) {
   spline_list curves;
   for (const oriented_edge_info& use : bound.orientedEdges) {

@@ -14,7 +14,7 @@ class brep_project_edge_loop {
  public:
   using curve_list = std::vector<kr::Reference<b_spline_curve>>;
 
-  // It borrows the projector, which must have a patch, and that patch's poles.
+  // The loop borrows the projector, which must have a patch, and that patch's poles.
   brep_project_edge_loop(surface_curve_projector& projector, const std::vector<impl::pole>& poles,
                          double fitTolerance, double faceSize)
       : m_projector(projector),

@@ -59,7 +59,8 @@ bool brep_resolve_seam::findFoot(const Point& p, Point2& uv) {
   return true;
 }
 
-// Also a patch that is not marked as closed may come round to itself, all along or at one point.
+// Whether coordinate c comes round to itself at uv. So it may, all along or at one point, also in a
+// patch that is not marked as closed.
 bool brep_resolve_seam::wrapsAt(int c, const Point2& uv) const {
   if (m_domains[c].isClosed()) return true;
   const auto at = [&](double value) {
@@ -163,7 +164,7 @@ void brep_resolve_seam::markSpecks(int i) {
   }
 }
 
-// They stay on the side on which the loop came to them.
+// Specks stay on the side of the seam on which the loop came to them.
 void brep_resolve_seam::attachSpecks(int c) {
   const auto isSpeck = [c](const curve_points& points) { return points.start.onSpeck[c]; };
   const int count = int(m_curves.size());
@@ -351,7 +352,7 @@ bool brep_resolve_seam::hasOpenEnd() const {
   });
 }
 
-// To the first curve of which the rule settles something.
+// Applies a rule to one curve after the other, up to the first of which it settles something.
 bool brep_resolve_seam::apply(rule tried) {
   for (int i = 0; i < int(m_curves.size()); ++i) {
     curve_points& points = m_curves[i];

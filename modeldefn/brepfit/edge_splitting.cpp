@@ -18,7 +18,7 @@ namespace {
 using krLinear::Point;
 using krNQ::nqCompactSpline;
 
-// Those that the face has now, each once: cuts add more.
+// The edges that the face has now, each once: cuts add more.
 std::vector<edge_info*> edgesOf(const face_info& info) {
   std::vector<edge_info*> edges;
   std::set<const edge_info*> seen;

@@ -76,7 +76,7 @@ std::vector<Point> unrolled(const face_info& info, const face_bound_info& bound)
   return points;
 }
 
-// Whether it neither goes right round a closed patch nor along the patch's rim.
+// Whether the bound neither goes right round a closed patch nor along the patch's rim.
 bool hasInside(const b_spline_surface& patch, const std::vector<Point>& bound, double tolerance) {
   for (int c : {0, 1}) {
     const parametric_domain domain = domainOf(patch, c);

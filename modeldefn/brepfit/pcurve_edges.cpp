@@ -24,7 +24,7 @@ curve_fitter auxCurveFitter() {
   return fitter;
 }
 
-// In (u, v), from the edge's start to its end; null if it can't be fitted.
+// The edge's curve in (u, v), from its start to its end; null if it can't be fitted.
 kr::Reference<b_spline_curve> uvCurveOf(const edge_info& info, const pcurve& onSurface) {
   const auto& input = static_cast<const edge_curve&>(*info.edge);
   const edge_curve measured(input.getEdgeStart(), input.getEdgeEnd(),
@@ -32,7 +32,7 @@ kr::Reference<b_spline_curve> uvCurveOf(const edge_info& info, const pcurve& onS
   return fitEdgeStretch(auxCurveFitter(), onSurface.getCurve2d(), measured);
 }
 
-// In walking order and direction; none unless every edge has one.
+// The loop's curves in (u, v), in walking order and direction; none unless every edge has one.
 spline_list collectLoopPCurves(const face_bound_info& bound) {
   spline_list uvCurves;
   for (const oriented_edge_info& use : bound.orientedEdges) {

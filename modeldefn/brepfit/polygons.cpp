@@ -13,7 +13,7 @@ bool isPolygon(const kr::Reference<face_bound>& bound) {
   return dynamic_cast<const poly_loop*>(bound->getBoundary());
 }
 
-// In the order in which the bound is passed; none if it has curves.
+// The bound's corners in the order in which it is passed; none if it has curves.
 std::vector<Point> cornersOf(const face_bound& bound) {
   std::vector<Point> corners;
   if (const auto* polygon = dynamic_cast<const poly_loop*>(bound.getBoundary())) {
@@ -28,7 +28,7 @@ std::vector<Point> cornersOf(const face_bound& bound) {
   return corners;
 }
 
-// That of the largest polygon; null if none spans an area.
+// The plane of the largest polygon; null if none spans an area.
 kr::Reference<surface> planeOf(const face& input) {
   Point origin;
   krLinear::Vector twiceArea;

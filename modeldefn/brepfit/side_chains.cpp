@@ -38,7 +38,8 @@ double boundUVArea(const face_bound_info& bound) {
   return area;
 }
 
-// As the two rims of a whole torus do. The face lies on both sides of them, not between.
+// Whether two bounds pass the same edges, as the two rims of a whole torus do. The face lies on
+// both sides of them, not between.
 bool runOverSameEdges(const face_bound_info& a, const face_bound_info& b) {
   constexpr auto edgeOf = &oriented_edge_info::edgeInfo;
   return std::ranges::equal(a.orientedEdges, b.orientedEdges | std::views::reverse, {}, edgeOf,

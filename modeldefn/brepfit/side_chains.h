@@ -58,7 +58,7 @@ class side_chains {
   bool buildSegmentChains(bool wholeDomain);
   int getNumChains() const { return int(m_chains.size()); }
 
-  // One for each chain. Stretches on the two sides of a seam become twins.
+  // One boundary for each chain. Stretches on the two sides of a seam become twins.
   std::vector<owned_boundary> buildBoundariesFromChains();
   int getNumUntwinned() const { return m_untwinned; }  // stretches that are no poles
 

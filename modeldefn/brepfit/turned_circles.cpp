@@ -47,7 +47,7 @@ std::optional<turned_circle> circleOf(const toroidal_surface& torus) {
                        torus.getMinorRadius()->eval()};
 }
 
-// With the same points as before, or some of them, and perhaps another normal.
+// Gives the face another surface with the same points, or some of them, and perhaps another normal.
 void replaceSurface(brep_fitter_impl& fitter, face_info& info, const kr::Reference<surface>& better,
                     bool sameNormal) {
   const bool sense = info.faceSense == sameNormal;

@@ -25,7 +25,7 @@ void editSpline(b_spline_curve* edited, Edit edit) {
   edited->replaceSpline(spline);
 }
 
-// Of a closed spline, for a range that may lie in any period.
+// Trims a closed spline to a range that may lie in any period.
 bool trimAround(nqCompactSpline& spline, double from, double to) {
   const double start = spline.knots[0], end = spline.knots[spline.n], period = end - start;
   to = std::min(to, from + period);

@@ -18,7 +18,7 @@ struct ends {
   explicit ends(const composite_curve_segment& segment)
       : start(segment.eval(0)), end(segment.eval(segment.getParametricLength())) {}
 
-  // Then they don't tell which way the segment should run.
+  // Ends that coincide don't tell which way the segment should run.
   bool coincide() const { return equivalent(start, end, 1e-12); }
   double distance2To(const Point& p) const {
     return std::min(distance2(p, start), distance2(p, end));

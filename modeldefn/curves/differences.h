@@ -17,13 +17,14 @@ inline krLinear::Vector difference_quotient(const krLinear::Vector& here,
   return step == 0 ? krLinear::Vector() : (there - here) / step;
 }
 
-// That share of the domain; without both bounds, of the parameter's own size.
+// The step of a difference: `share` of the domain or, without both bounds, of the parameter's own
+// size.
 inline double difference_step(const parametric_domain& domain, double t, double share) {
   return share * (domain.isBounded() ? domain.size() : std::max(1.0, std::abs(t)));
 }
 
-// Of a function that gives points or vectors. The error falls with the square of the step, also at
-// the domain's ends, where three values on one side are taken.
+// The derivative of a function that gives points or vectors. The error falls with the square of the
+// step, also at the domain's ends, where three values on one side are taken.
 template <class Function>
 krLinear::Vector central_difference(const parametric_domain& domain, double t, double step,
                                     const Function& f) {

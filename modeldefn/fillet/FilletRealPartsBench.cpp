@@ -44,7 +44,7 @@ double widthOf(const real::Face& face) {
   return 2 * face.area / perimeter;
 }
 
-// Those that turn by 10 to 170 degrees all along and have room for a fillet of 20 tolerances.
+// The edges that turn by 10 to 170 degrees all along and have room for a fillet of 20 tolerances.
 std::vector<SharpEdge> sharpEdgesOf(const real::Part& part) {
   std::map<const nq_face*, double> widths;
   for (const real::Face& face : part.faces) widths[face.face] = widthOf(face);

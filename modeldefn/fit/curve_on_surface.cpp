@@ -18,7 +18,7 @@ namespace {
 
 enum class shape { point, straight, general };
 
-// By the control polygon.
+// The shape of a curve, told by its control polygon.
 shape shapeOf(const nqCompactSpline& spline, double tolerance) {
   const auto cv = [&](int i) { return spline.cvs + size_t(i) * spline.cvSize; };
   const int last = spline.getNumCVs() - 1;

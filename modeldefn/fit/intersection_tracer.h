@@ -31,7 +31,7 @@ class surface_surface_intersection_tracer {
   // At first the second surface's su x sv times the first's. Not valid where `eval` fails.
   void getHeading(krLinear::Normal& heading) const;
   void flipHeading() { m_sign = -m_sign; }
-  // By that length in space; not at all if `eval` fails on the way.
+  // Moves on by that length in space; not at all if `eval` fails on the way.
   void moveBy(double length);
 
   bool canEvalAt(const Point22& at) const;  // within both domains

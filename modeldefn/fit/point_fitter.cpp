@@ -57,7 +57,7 @@ class condition_system {
   void haveDerivative(double t, int order, const Vector& value) {
     nq_mvls_hc_dp(m_system, m_index, 1, &t, &order, &value.x, &m_status);
   }
-  // These settle what nothing else decides.
+  // The functions named prefer... settle what nothing else decides.
   void preferShort(double weight) { nq_haze_bs_smooth(m_system, m_index, weight, &m_status); }
   void preferUnchanged(double weight) { nq_mvls_haze_same(m_system, m_index, weight, &m_status); }
   void preferSteadyBend() {

@@ -256,7 +256,8 @@ b_spline_surface* surface_curve_projector::getSurface() {
   return m_patch.get();
 }
 
-// So that an edge that ends on a side or a crease of the patch does so exactly.
+// Moves uv onto a knot line close by, so that an edge that ends on a side or a crease of the patch
+// does so exactly.
 void surface_curve_projector::snapToKnots(double* uv) const {
   const auto snap = [](double& t, const double* knots, int spans) {
     t = adjust_param_if_close_to_knot(knots, spans + 1, t, 1e-6 * (knots[spans] - knots[0]));

@@ -12,11 +12,11 @@ krLinear::Vector orthogonal_complement(const direction* d);
 
 // What remains of `wanted`, or of a default, at right angles to z; not normalised.
 krLinear::Vector first_proj_axes(const krLinear::Normal& z, const direction* wanted);
-// The same at right angles to z and x, normalised.
+// What remains of `wanted`, or of a default, at right angles to z and x; normalised.
 krLinear::Vector second_proj_axes(const krLinear::Normal& z, const krLinear::Normal& x,
                                   const direction* wanted);
 
-// These frames may be left-handed.
+// The frames of base_axis may be left-handed.
 void base_axis(const direction* axis1, const direction* axis2, krLinear::Normal& u,
                krLinear::Normal& v);
 void base_axis(const direction* axis1, const direction* axis2, const direction* axis3,

@@ -15,7 +15,7 @@ void eval_item_defined_transform_defn(const representation_item* item1,
                                       const representation_item* item2,
                                       transformation_matrix& result);
 
-// Of a placement or an operator, null for an item that gives no frame.
+// The frame of a placement or an operator, null for an item that gives no frame.
 const transformation_matrix* matrix_of_frame(const representation_item* item);
 
 // A new cartesian point of the same dimension, for the caller to hold.

@@ -63,7 +63,7 @@ model_style_layer::~model_style_layer() {
   for (const auto& presentation : m_presentations) release(*presentation);
 }
 
-// It may have gone to another definition since.
+// A presentation may have gone to another definition since it was taken in here.
 void model_style_layer::release(model_presentation& presentation) const {
   if (presentation.m_owner == &m_owner) presentation.m_owner = nullptr;
 }

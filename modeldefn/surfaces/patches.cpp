@@ -58,7 +58,7 @@ double matchingU(const nq_surface* patch, const cut_line& line, double u) {
   return onPatch && NQI_getClosestPoint(onPatch, &wanted.x, 1, &found) == 0 ? found : u;
 }
 
-// From `from` to `to` within the domain, with these parameters moved by `shift`.
+// The piece from `from` to `to` within the domain, with these parameters moved by `shift`.
 OwnedSurface pieceOf(const nq_surface* patch, const cut_line& line, double from, double to,
                      double shift) {
   auto [low, high] = cornersOf(patch);

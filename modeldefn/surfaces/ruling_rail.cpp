@@ -123,8 +123,8 @@ std::vector<double> cornersOf(const nqCompactSpline& spline) {
   return corners;
 }
 
-// The same shape, its spans halved until the parameter is the length within a percent. That is good
-// for lines and arcs; there is no result if the speed jumps from span to span.
+// A copy of the shape, its spans halved until the parameter is the length within a percent. That is
+// good for lines and arcs; there is no result if the speed jumps from span to span.
 nqCompactSpline steadied(const nqCompactSpline& shape, double length) {
   constexpr double kNoDistance = 1e-8, kJump = 1e-6;
   const krNQ::OwnedSpline halved(shape.toNQ());

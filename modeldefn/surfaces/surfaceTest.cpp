@@ -104,7 +104,7 @@ Surface blendAroundPost() {
                                   new circle(uprightAt(0, 0, 2), 10),
                                   new positive_length_measure(2));
 }
-// The same on a ramp, so that the arcs differ.
+// The blend on a ramp, so that its arcs differ.
 Surface blendOnRamp() {
   const Normal up(0.6, 0, 1);
   const auto ramp = [&](double z) {

@@ -156,7 +156,7 @@ void mo_snap_trim_ends(nq_face* faces, int direction, double value, double toler
         }
 }
 
-// Those inside the domain that keep `gap` from its ends and from each other.
+// The multiple knots inside the domain that keep `gap` from its ends and from each other.
 std::vector<double> multipleKnots(const nq_surface& surface, int direction, double gap) {
   const auto knotOf = [=](const nq_snd* node) { return direction == 0 ? *node->ku : *node->kv; };
   const int degree = direction == 0 ? surface.degu : surface.degv;

@@ -15,7 +15,8 @@ class Rail {
 
   // The rail has one end at either end of the rib.
   Surface computeMonoRail(Curve rib, Curve rail);
-  // Also lines in (u, v) along rib 1, rail 1, rib 2 and rail 2, each in its curve's direction.
+  // Also gives the lines in (u, v) along rib 1, rail 1, rib 2 and rail 2, each in its curve's
+  // direction.
   Surface computeMonoRail(Curve rib, Curve rail, kr::vector<Curve>& param_curves);
   // The rails have one end each at the rib's ends, whichever of them at which.
   Surface computeBiRail(Curve rib, Curve rail1, Curve rail2);

@@ -23,7 +23,7 @@ class rayCnetIntersector {
   // the point of the boundary nearest to its first hit.
   bool init(const krLinear::Point& origin, const krLinear::Vector& dir, CNetTopo::Face face,
             krLinear::Point& hit, krLinear::Normal& normal);
-  // The same for the face of the last init(), whichever is named here.
+  // Picks like init(), on the face of the last init(), whichever is named here.
   bool update(const krLinear::Point& origin, const krLinear::Vector& dir, CNetTopo::Face,
               krLinear::Point& hit, krLinear::Normal& normal);
 

@@ -7,7 +7,7 @@
 namespace krModeling {
 namespace {
 
-// Otherwise the rows of control points that are to hold the edges lie beside them.
+// Only with clamped knots do the rows of control points that are to hold the edges lie on them.
 void clampOpenDirections(krNQ::nqCompactSurface& surface) {
   const krNQ::OwnedSurface clamped(surface.toNQ());
   if (!clamped) return;

@@ -31,7 +31,8 @@ bool withdrawTangency(const FaceList& faces, CNetEdge::Alert alert, Test test) {
       if (edge->FinalContinuity() == 0 || !test(*face, side)) continue;
       edge->FinalContinuity(0);
       edge->ContinuityAlert(alert);
-      // Its curves need not be bent any more, and the new alert would not tell that they are.
+      // The edge's curves need not be bent any more, and the new alert would not tell that they
+      // are.
       for (CNetNetworkSegment* segment : edge->SegmentList()) segment->CancelAdjustedEnd();
       any = true;
     }
@@ -54,7 +55,7 @@ bool hasNoNeighbour(const CNetFace& face, int side) {
   });
 }
 
-// Until no tangent edge has a twin that is not.
+// Withdraws the tangency of edges until no tangent edge has a twin that is not.
 bool withdrawFromTwins(const FaceList& faces, CNetEdge::Alert alert) {
   bool any = false;
   while (withdrawTangency(faces, alert, forAnySegment(&CNetFace::Detect_segG1_twinSegG0)))

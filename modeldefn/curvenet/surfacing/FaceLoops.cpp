@@ -250,7 +250,7 @@ int LoopSearch::search(int start, int length) {
   return nextLength;
 }
 
-// Whether it is a face that was found, the other way round.
+// Whether the loop is a face that was found, the other way round.
 bool LoopSearch::isKnownBackwards(const std::vector<int>& loop) const {
   for (size_t i = 0; i < loop.size(); ++i)
     if (m_edges[opposite(loop[(i + 1) % loop.size()])].next != opposite(loop[i])) return false;

@@ -38,7 +38,8 @@ FitStatus statusOf(const CNetEdge& edge) {
 
 bool isFolded(const CNetEdge& edge) { return std::isinf(edge.FitEd()); }
 
-// From the surfaces on both sides themselves. A contact surface may face either way.
+// Measures a segment from the surfaces on both sides themselves. A contact surface may face either
+// way.
 FitStatus measure(const CNetNetworkSegment& segment) {
   constexpr int kSteps = 64;
   const nq_surface* own = segment.Owner()->Owner()->FinalSurface();

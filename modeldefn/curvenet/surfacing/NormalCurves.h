@@ -14,10 +14,11 @@ struct EndNormal {
   Vec normal, change;
 };
 
-// Of the face's quintic patch; only the two ends of the whole side have one.
+// The normal of the face's quintic patch at an end of a segment; only the two ends of the whole
+// side have one.
 std::optional<EndNormal> EdgeSegmentEndNorm(const CNetFace& face, int side, int segment,
                                             CNetEnd end);
-// Of the neighbour's quintic patch or the contact surface.
+// The normal there of the neighbour's quintic patch or the contact surface.
 std::optional<EndNormal> EdgeSegmentEndTwinNorm(const CNetFace& face, int side, int segment,
                                                 CNetEnd end);
 

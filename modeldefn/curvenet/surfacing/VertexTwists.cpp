@@ -23,7 +23,7 @@ struct Passage {
   Vec after(const Vec& before) const { return factor * before + shift; }
 };
 
-// From corner k to k + 1.
+// How the twist passes from corner k to k + 1.
 std::optional<Passage> passageOf(const TwistFan& fan, size_t k) {
   const auto edge = [&](size_t i) { return fan.edges[i % fan.edges.size()]; };
   const auto next = decompose(edge(k).direction, edge(k + 1).direction, edge(k + 2).direction);
@@ -61,7 +61,7 @@ void keepMirrored(TwistFan& fan, int k) {
   }
 }
 
-// Both twists move, by the least weighted change.
+// Solves a fan of two corners: both twists move, by the least weighted change.
 bool solvePair(TwistFan& fan) {
   const auto passage = passageOf(fan, 0);
   if (!passage) return false;

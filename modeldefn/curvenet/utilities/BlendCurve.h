@@ -54,7 +54,7 @@ class Blend_Geom_Curve {
   int uniformParams = 0;  // 1: knots 0, 1, 2 ... in place of chord lengths
   int numPoints = 0;
   BlendPoint* points = nullptr;
-  // Of the integrals of the squared derivatives, whose sum is made least.
+  // The weights of the integrals of the squared derivatives, whose sum is made least.
   double weightD1 = 0.01, weightD2 = 0.01, weightD3 = 1;
 
   Blend_Geom_Curve() = default;

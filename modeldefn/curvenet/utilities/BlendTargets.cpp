@@ -24,7 +24,8 @@ Series product(const Series& a, const Series& b) {
   return result;
 }
 
-// Of the surface curve that leaves the place of the partials by the series du and dv.
+// The derivatives of the surface curve that leaves the place of the partials by the series du and
+// dv.
 Derivatives compose(const nq_D2& partials, const Series& du, const Series& dv, int order) {
   Derivatives result;
   Series powerOfU{1};

@@ -19,7 +19,7 @@ using krNQ::OwnedSpline;
 constexpr int kDegree = 3, kSpans = 12;
 constexpr double kDegreesPerRadian = 180 / std::numbers::pi;
 
-// Of a curve that starts on the x axis and runs about z.
+// Moves a circle that starts on the x axis and runs about z into the plane.
 OwnedSpline placeCircleInPlane(OwnedSpline circle, const ParamPlane& plane) {
   if (!circle || !plane.normal.isValid()) return {};
   Normal x(surfalign::across(plane.u, plane.normal));

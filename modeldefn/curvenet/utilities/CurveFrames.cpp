@@ -30,7 +30,7 @@ Sample sampleAt(const krNQ::nqCompactSpline& curve, double t, const Normal& tang
   return sample;
 }
 
-// In which the curve leaves its start; z for one that never does.
+// The direction in which the curve leaves its start; z for one that never does.
 Normal startDirection(const krNQ::nqCompactSpline& curve) {
   for (int i = 1; i < curve.getNumCVs(); ++i)
     if (const Normal away(controlPoint(curve, i) - controlPoint(curve, 0)); away.isValid())

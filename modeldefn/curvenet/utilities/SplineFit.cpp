@@ -28,7 +28,8 @@ void assign(nqCompactSpline& result, nq_spline* spline) {
 
 // ---- Interpolation
 
-// Of the parabola through point k and its neighbours, or the next two at an open end.
+// The slope at point k of the parabola through it and its neighbours, or the next two at an open
+// end.
 Vector parabolaSlope(const Points& p, int k, bool closed) {
   const int last = p.size() - 1;
   if (closed) return (p[(k + 1) % last] - p[(k + last - 1) % last]) / 2;
@@ -123,7 +124,7 @@ constexpr double kNearEndFilter[] = {0.18, -0.36, -0.08, 1.28, 0.43, -0.6, 0.15}
 constexpr double kInnerFilter[] = {23.0 / 196, -23.0 / 49, 9.0 / 28,  52.0 / 49,
                                    9.0 / 28,   -23.0 / 49, 23.0 / 196};
 
-// Of a row of at least seven points.
+// Filters a row of at least seven points down to about half as many.
 Points coarsen(const Points& row) {
   const auto filter = [&](std::span<const double> weights, int first, int step) {
     Point sum;
@@ -152,7 +153,8 @@ bool interpolatePoints(int dim, int degree, int closure, const Points& points,
   const bool closed = closure != 0;
   for (int k = 0; k < last + !closed; ++k) system.require(k, 0, points[k].asVector());
 
-  // From both ends in turn: slopes that gather at one end make the other swing ever wider.
+  // Slopes are given from both ends in turn: those that gather at one end make the other swing ever
+  // wider.
   int free = system.freePoints();
   for (int i = 0; i <= last && free > 0; ++i, --free) {
     const int k = i % 2 ? last - i / 2 : i / 2;

@@ -11,7 +11,7 @@ Interval chainRange(const nq_crvl* chain) {
   return {domainOf(chain->first->crv).lo, domainOf(chain->first->prev->crv).hi};
 }
 
-// From the first place where either chain changes its surface to the last.
+// The range from the first place where either chain changes its surface to the last.
 std::optional<Interval> zs_msf_trim_chain_srf_change_u(const OwnedCurveList (&chains)[2]) {
   std::optional<Interval> changes;
   for (const nq_crvl* chain : chains)
@@ -38,7 +38,7 @@ int zs_msf_align_patch_flip(const zs_msf_header* source, int side, const nq_surf
   return orientedNormal(entry, uv).value_or(Vector()) * Vector(N.xyz) < 0;
 }
 
-// On the side that stops short at that end.
+// Adds a patch to the side that stops short at that end.
 void addPatch(const zs_msf_header* source, const OwnedCurveList (&chains)[2], int end,
               AlignPlan& plan) {
   const double ends[] = {chainRange(chains[0]).at(end), chainRange(chains[1]).at(end)};

@@ -40,7 +40,7 @@ bool findChains(zs_msf_header* source, OwnedCurveList (&chains)[2]) {
   return chains[0] && chains[1];
 }
 
-// Of a new header with its tolerances and kind of section.
+// Sets up the rails of a new header, which has its tolerances and kind of section.
 bool setUpRails(zs_msf_header* record, const SideInput (&sides)[2], const int* codes,
                 const FitOptions& fit) {
   constexpr int kByAngleLaws = 5;
@@ -87,7 +87,7 @@ int sourceKind(const zs_msf_header* source) {
   return source->chordType == kSymmetricRail || source->radius_law;
 }
 
-// It takes the plan's patches over. Null on failure.
+// The header of the aligned fillet, which takes the plan's patches over. Null on failure.
 OwnedHeader newRecord(const zs_msf_header* source, const OwnedCurveList (&chains)[2],
                       AlignPlan& plan, const AlignRequest& request) {
   OwnedHeader record(zs_msf_header_bld(kFreeRails, source->dist_tol, source->angle_tol,

@@ -34,7 +34,8 @@ void zs_msf_eAlign_pairs_to_targets(const zs_msf_header* record, int side, Targe
   }
 }
 
-// As the sections count their angles: from an iso-line or else the chord, towards the rail's end.
+// The angle of a direction as the sections count theirs: from an iso-line or else the chord,
+// towards the rail's end.
 double angleInSectionFrame(const zs_msf_header* record, int side, const Target& target) {
   const auto own = railFrameAt(record, side, target.u),
              other = railFrameAt(record, !side, target.u);

@@ -98,7 +98,7 @@ class TargetFinder {
     return S;
   }
 
-  // For an end without an edge to follow.
+  // The direction of the sections at an end without an edge to follow.
   Vector givenDirection(int place) const {
     const int end = place == kAtEnd;
     const double oldEnd = uRangeOf(m_source->filSrf).at(end);

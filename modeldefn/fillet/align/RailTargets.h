@@ -32,7 +32,7 @@ inline bool liesWellBetween(const Target& x, const Target& a, const Target& b) {
 krNQ::OwnedSpline lawThrough(const Targets& targets,
                              const std::function<double(const Target&)>& valueOf);
 
-// In radians, from the rail's tangent towards normal x tangent.
+// The angle of D in radians, from the rail's tangent towards normal x tangent.
 inline double angleAtRail(const RailFrame& rail, const Vector& D) {
   return std::atan2(D * rail.binormal(), D * unit(rail.dP));
 }

@@ -99,7 +99,7 @@ class Step {
     return distance(edgePoint(m_S, m_junction, 0), edgePoint(m_S, m_junction, 1));
   }
 
-  // Its parameter is its length.
+  // A straight strip that continues the fillet; its parameter is its length.
   OwnedSurface straight(double length) const {
     OwnedSurface strip(nq_srf_edge_dir(m_S, m_side ? 1 : 3, length));
     if (nq_srf_chv_lnu(strip, rangeOf(length).lo, rangeOf(length).hi) != 0) return {};
@@ -149,7 +149,7 @@ class Step {
                         departureOver(by, m_header));
     };
     if (!isOver(0)) return std::nullopt;
-    // Another part of the side may lie under the strip's far end, so it is walked along.
+    // The strip is walked along, since another part of the side may lie under its far end.
     const Interval strip{0, stripLength()};
     int steps = 0;
     while (steps < kSteps && isOver(strip.at(double(steps + 1) / kSteps))) ++steps;
@@ -160,7 +160,7 @@ class Step {
     return bracket.lo;
   }
 
-  // As dense as the fillet's own.
+  // How many sections a piece of this length gets: they are as dense as the fillet's own.
   int zs_msf_xtd_n_xses(double length) const {
     const int gaps = m_header->xsections ? m_header->xsections->count - 1 : 0;
     const double wanted = gaps * length / std::max(lengthOf(m_header->filSrf), NQ_tol_dist);

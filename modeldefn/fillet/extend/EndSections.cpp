@@ -46,7 +46,7 @@ namespace {
 // The number of inner points that belong to a side.
 int innerPoints(const zs_msf_xsection* x, int side) { return (x->deg - side) / 2; }
 
-// Of the side's innermost point from its contact, as a share of the chord.
+// The distance of the side's innermost point from its contact, as a share of the chord.
 double zs_msf_xse_cv_ratio(const zs_msf_xsection* x, int side) {
   return isPoint(x)
              ? 0

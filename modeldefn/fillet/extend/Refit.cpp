@@ -19,7 +19,7 @@ namespace {
 
 using krNQ::OwnedSurface;
 
-// Of the mean of both edges.
+// The length of a span in u: the mean of both edges.
 double lengthOfSpan(const nq_surface* srf, Interval span) {
   constexpr int kSteps = 10;
   const Interval v = surfaceDomainOf(srf).v;

@@ -24,7 +24,7 @@ Corner shortWall() {
   return c;
 }
 
-// The same with a floor that is curved both ways.
+// The short wall on a floor that is curved both ways.
 Corner shortWallOnHill() {
   Corner c = shortWall();
   nq_surface* floor = nq_bld_srf(3, 1, 1, 2, 2, 0);
@@ -152,7 +152,8 @@ TEST(Extension, AtOtherScalesAndFarFromTheOrigin) {
     }
 }
 
-// It is a tenth long: edges that swing by degrees are still within the tolerance in position.
+// The fillet is a tenth long: edges that swing by degrees are still within the tolerance in
+// position.
 TEST(Extension, OfATinyFilletStaysTangent) {
   Corner c;
   c.add(0, parallelogram({-1, 0, -1}, {2, 0, 0}, {0, 0, 2}), 1);

@@ -67,8 +67,8 @@ class SpanFit {
     return kFitted;
   }
 
-  // Of the row just fitted. The rows next to a G2 contact go along with it, so that the sections
-  // keep their shape there.
+  // What each section is off by in the row just fitted. The rows next to a G2 contact go along with
+  // it, so that the sections keep their shape there.
   std::vector<Vector> errorsOf(int k) const {
     std::vector<Vector> errors;
     for (int i = 0; i < count(); ++i) {

@@ -103,7 +103,8 @@ void keepToSides(const zs_msf_header* header, const zs_msf_xsection* x,
   }
 }
 
-// Of straight sections only the far point moves, into the plane of the contact and its neighbours.
+// Makes the joint smooth. Of straight sections only the far point moves, into the plane of the
+// contact and its neighbours.
 void smoothJoint(const zs_msf_header* header, int i, const double* before, double* joint,
                  const double* behind, int nd) {
   const double reach = kReach * header->dist_tol;

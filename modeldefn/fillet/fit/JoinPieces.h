@@ -16,7 +16,8 @@ void zs_msf_join_fit_pieces(int join_mode, const zs_msf_header* header, int i, n
 
 namespace msf {
 
-// The same, with mitres within that many tolerances. False when a tube is too short for its mitre.
+// Joins two pieces as zs_msf_join_fit_pieces does, with mitres within `slack` tolerances. False
+// when a tube is too short for its mitre.
 bool joinPieces(int join_mode, const zs_msf_header* header, int i, nq_spline* A, nq_spline* B,
                 double slack = 1);
 

@@ -33,7 +33,7 @@ class Leg {
 
   double joint() const { return range().at(m_end); }
   double newEnd(int k) const { return joint() + m_changes[k].by; }
-  // Of the tangent plane along an edge row.
+  // The normal of the tangent plane along an edge row.
   Vector normalAt(double t, int edge) const {
     const auto [P, D] = at(t, edge);
     return unit(cross(D, at(t, edge ? edge - 1 : 1).first - P));
@@ -72,7 +72,7 @@ class Leg {
     m_changes[k].bentWay = way;
   }
 
-  // Whether that much of it is left.
+  // Whether enough of the leg is left when it ends at t.
   bool canEndAt(double t) const {
     constexpr double kLeast = 0.01;
     const double far = range().at(!m_end);
@@ -109,7 +109,7 @@ class Leg {
   }
 
  private:
-  // Of a row's parameter at the joint, and where the change begins.
+  // How far a row's parameter moves at the joint, and where that change begins.
   struct Change {
     double by = 0, start = 0;
     // Beyond the joint.
@@ -204,7 +204,7 @@ struct Crossing {
   double gap = 0;  // in which the rows pass each other
 };
 
-// By Newton's method from the joint.
+// Where point k of both legs meets, by Newton's method from the joint.
 std::optional<Crossing> crossingOf(const Leg& A, const Leg& B, int k) {
   constexpr int kMostSteps = 20;
   Crossing x{{A.joint(), B.joint()}, {}};

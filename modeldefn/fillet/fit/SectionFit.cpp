@@ -210,8 +210,8 @@ class Fitter {
            zs_msf_fit_fix_end_tan(m_sections.nd, m_spline, 1, tangent(1)) >= 0;
   }
 
-  // That settles all rows but the contacts of a side that is only touched, so the direction in
-  // which the sections leave it is no longer theirs.
+  // Matching the sides settles all rows but the contacts of a side that is only touched, so the
+  // direction in which the sections leave it is no longer theirs.
   void alignSides() {
     for (int side : {0, 1}) {
       const auto& match = m_matched[side];

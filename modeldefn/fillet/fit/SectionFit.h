@@ -32,7 +32,7 @@ struct FitRequest {
   int bez_mode = 0;           // not 0: knots of full multiplicity, on sections
   double g2_tol = 0.1;        // relative difference of curvature at the joints of Bezier spans
   int knot_mode = kOwnKnots;  // a side's knots take the place of those given here
-  // Likewise those of this surface, whose line v = iso_v is side 0 of two-point sections.
+  // This surface gives its knots likewise; its line v = iso_v is side 0 of two-point sections.
   const nq_surface* iso_srf = nullptr;
   double iso_v = 0;
 };
@@ -41,7 +41,7 @@ struct FitResult {
   enum Status { kDone = 0, kBadInput = 1, kNoSpline = 2, kNotSolved = 4, kAborted = 7 };
   Status status = kDone;
   krNQ::OwnedSpline spline;  // null unless done
-  // As of the last check.
+  // The deviations as of the last check.
   Deviation sides[2];
   std::vector<double> tangents[2];  // used at the ends; empty: none
   bool at_u_max = false;            // a span that failed could not be split for u_max

@@ -14,7 +14,7 @@ struct SolveRequest {
   int pass = 0;                    // from 3 on the sections' parameters are corrected first
   // Side 0 of a two-point section follows an iso-line, and is in the spline already.
   bool given = false;
-  // That side's contacts are in the spline already. The other points do without tangents.
+  // The contacts with side 0 or 1 are in the spline already. The other points do without tangents.
   bool held[2] = {};
 };
 

@@ -40,7 +40,7 @@ struct Division {
   std::vector<double> knots = {};
 };
 
-// In tolerances, from the deviations of a header.
+// The worst of the deviations of a header, in tolerances.
 double worstDeviation(const zs_msf_header* header, const double* deviations) {
   const auto worst = [&](int place) { return std::max(deviations[place], deviations[place + 1]); };
   return std::max(worst(kPositionDeviation) / header->dist_tol,
@@ -425,7 +425,7 @@ class SurfaceFit {
     return result;
   }
 
-  // That of a fillet along one rail, or the tube's that a panel gap follows; null for others.
+  // The rail of a fillet along one rail, or the tube's that a panel gap follows; null for others.
   const zs_msf_freeRail* singleRail() const {
     const zs_msf_header* header = m_header;
     while (header->fillet_kind == kPanelGap) header = header->panelGap_data->primary;
@@ -443,7 +443,7 @@ class SurfaceFit {
     return unit(joint[0].dP) * unit(joint[1].dP) < std::cos(kDegree);
   }
 
-  // Those that the fillet covers.
+  // The parameters of the joints between the rail's pieces, as far as the fillet covers them.
   std::vector<double> jointsOfRail(bool cornersOnly) const {
     std::vector<double> joints;
     const zs_msf_freeRail* rail = singleRail();

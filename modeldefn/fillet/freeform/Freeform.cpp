@@ -108,7 +108,8 @@ int initFreeform(const FreeformInput& in, zs_msf_header** address) {
   return existed;
 }
 
-// The other rail must not pass through the tangent plane of side 0 either.
+// Whether every section can have a shoulder, and the other rail never passes through the tangent
+// plane of side 0.
 bool allTakeShoulders(const zs_msf_xsection_ring& sections) {
   double heightBefore = 0;
   for (const zs_msf_xsection* x : sections) {

@@ -62,7 +62,7 @@ int closeOutKind(const GapRequest& in) {
   return 1 + (first && first->closeOut) + 2 * (in.closeOut.wanted != 0);
 }
 
-// These store, and tell whether that was a change.
+// The functions named store... store an input, and tell whether that was a change.
 
 template <class T>
 bool store(T& field, T value) {

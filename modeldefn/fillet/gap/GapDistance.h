@@ -32,7 +32,7 @@ struct zs_msf_panelGap_side {
   Vector start() const { return centre + r * radial; }
   Vector end() const { return centre + r * radialAt(theta); }
   Segment closeOut() const { return {end(), end() + ext_len * radialAt(theta + 90 * kDegree)}; }
-  // From `radial` towards `tangent`, from 0 to 2 pi.
+  // The angle of a direction from `radial` towards `tangent`, from 0 to 2 pi.
   double angleOf(const Vector& direction) const;
 };
 

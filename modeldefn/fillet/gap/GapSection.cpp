@@ -34,7 +34,7 @@ bool isG2(const zs_msf_header* header) {
   return header->xsectType == kG2OnBothSides || header->xsectType == kG2OnSide0;
 }
 
-// In radians; not a number when the parting line is not known.
+// The angle at u in radians; not a number when the parting line is not known.
 double zs_msf_panelGap_angle_at_u(const zs_msf_header* header, double u) {
   const zs_msf_panelGap_data* gap = header->panelGap_data;
   if (gap->angle_mode != kToPartingLine)
@@ -154,7 +154,7 @@ class GapSection {
 
   // ---- The section at a contact
 
-  // Its arc, `inPlane` as seen in the plane of the primary's.
+  // The section's arc at a contact, `inPlane` as seen in the plane of the primary's.
   std::optional<Side> zs_msf_panelGap_side_on_srf(const UV& uv, bool inPlane) const {
     const auto S = evalSurface(m_srf, uv.data(), 0);
     const auto N = orientedNormal(m_entry, uv.data());
@@ -223,7 +223,7 @@ class GapSection {
     return {s, Contact{uv, second->theta}, zs_msf_panelGap_gap(m_first, *second) - m_width};
   }
 
-  // From where the outlines still overlap to beyond the farthest that both can reach.
+  // The offsets from where the outlines still overlap to beyond the farthest that both can reach.
   Interval offsetsToSearch() const {
     const auto reach = [&](double r, double theta, double closeOut) {
       const double round = theta <= pi / 2 ? theta * r : m_exact ? 1.5 * r : r;
@@ -289,7 +289,7 @@ class GapSection {
   nq_surface* m_srf = nullptr;
 };
 
-// On the surface of a.
+// A guess for the contact at u, on the surface of a.
 std::optional<UV> guessFrom(const zs_msf_xsection* a, const zs_msf_xsection* b, double u) {
   if (!a || !a->srf0) return std::nullopt;
   if (!b) return std::to_array(a->uv0);

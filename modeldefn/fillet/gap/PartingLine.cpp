@@ -32,7 +32,7 @@ bool buildHalfCircles(zs_msf_header* header, int stations) {
   return zs_msf_construct_all_xses(header, stations, 1) == 0;
 }
 
-// It goes on beyond the half circles, to nearly a whole turn.
+// The surface between two sections, which goes on beyond the half circles, to nearly a whole turn.
 krNQ::OwnedSurface zs_msf_xse_pair_ruled_srf(const zs_msf_header* header, const zs_msf_xsection* a,
                                              const zs_msf_xsection* b) {
   const OwnedSpline from(zs_msf_bs_from_xse(header, a)), to(zs_msf_bs_from_xse(header, b));

@@ -53,7 +53,7 @@ EdgePlace nearestOnEdge(const nq_srfl* surfaces, int side, const Vector& P) {
   return {srf, uv[0]};
 }
 
-// So that the caller's profiles are sampled again.
+// Splits the surfaces at the caller's profiles, so that these are sampled again.
 void zs_msf_srfl_split_at_profiles(nq_srfl* aligned, const nq_crvl* profiles) {
   std::vector<double> cuts;
   for (const nq_crvs* member : members(profiles)) {

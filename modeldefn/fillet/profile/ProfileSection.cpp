@@ -38,8 +38,9 @@ void zs_msf_profile_place_1rail(zs_msf_xsection* x, const Frame& from, const Fra
   for (int i = 0; i <= x->deg; ++i) put(to.fromLocal(from.toLocal(cv(x, 0, i))), x->point(0, i));
 }
 
-// It moves with the frame of side 0. In the tangent plane, taken as the complex plane, it is then
-// turned and spread to reach side 1, and a parabola gives it the height; so it stays tangent.
+// The profile moves with the frame of side 0. In the tangent plane, taken as the complex plane, it
+// is then turned and spread to reach side 1, and a parabola gives it the height; so it stays
+// tangent.
 void placeBySurfaceFrame(zs_msf_xsection* x, Frame from, const Station& to) {
   using Complex = std::complex<double>;
   from.P = cv(x, 0);
@@ -64,7 +65,7 @@ std::optional<Frame> chordFrame(const Station& station, double t) {
       nullptr, false, station.at[0].P + t * station.chord(), along, ahead, cross(along, ahead), {}};
 }
 
-// It is scaled with the chord.
+// The profile is scaled with the chord.
 bool zs_msf_profile_place_chordal(zs_msf_xsection* x, const Station& from, const Station& to) {
   if (!(from.chord().length() > NQ_tol_mach10)) return false;
   const double scale = to.chord().length() / from.chord().length();
@@ -129,7 +130,7 @@ Vector tangentChange(const zs_msf_xsection* x, int side, const Frame& frame, dou
   return D.length() * (std::cos(angle) * unit(across(D, frame.N)) + std::sin(angle) * frame.N) - D;
 }
 
-// The same of the second derivative.
+// How the second derivative at an end has to change for the side's curvature.
 Vector bendChange(const zs_msf_xsection* x, int side, const Frame& frame) {
   const Vector D = bezierAt(x->deg, x->ctl, side, 1), D2 = bezierAt(x->deg, x->ctl, side, 2);
   const auto S = evalSurface(frame.srf_entry->srf, frame.uv, 2);

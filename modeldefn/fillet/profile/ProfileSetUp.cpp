@@ -34,7 +34,8 @@ bool liesOn(const zs_msf_header* header, int side, const double* P) {
   return zs_msf_pt_to_multiSrf(header, side, P, header->dist_tol, header->dist_tol, 0, &entry, uv);
 }
 
-// Whether it has to be turned round to start on side 0; nothing when it does not join the sides.
+// Whether the profile has to be turned round to start on side 0; nothing when it does not join the
+// sides.
 std::optional<bool> runsBackwards(const zs_msf_header* header, int sides,
                                   const nq_spline* profile) {
   Triple start, end;

@@ -56,7 +56,7 @@ bool turnRailsToFirstProfile(zs_msf_header* header, int sides) {
   return first.has_value();
 }
 
-// By rising u; none on failure.
+// The profiles on the rail by rising u; none on failure.
 std::vector<PlacedProfile> placeAll(const zs_msf_header* header, int sides) {
   const zs_msf_profile_data* data = header->profile_data;
   std::vector<PlacedProfile> all;

@@ -82,7 +82,7 @@ int zs_msf_pcrv_srf_edge(const Rail& rail) {
                                                                                          : -1;
 }
 
-// These give 1 with the boundary, -1 against it, 0 off it.
+// The following functions tell how a rail runs: 1 with the boundary, -1 against it, 0 off it.
 
 int zs_msf_pcrv_srf_edge_dir(const Rail& rail) {
   const int edge = edgeUnder(rail);
@@ -129,7 +129,8 @@ int boundaryDirection(const Rail& rail) {
                      : zs_msf_pcrv_srf_edge_dir(rail);
 }
 
-// Of the first rail on a boundary: whether it runs with it, and whether its side is turned over.
+// What is known of the first rail on a boundary: whether it runs with it, and whether its side is
+// turned over.
 struct Flow {
   bool forwards, flipped;
 };

@@ -23,7 +23,7 @@ class Piece {
   bool isPoint() const { return m_isPoint; }
   bool leavesItsEnds() const { return !m_stands[0] && !m_stands[1]; }
 
-  // In the same interval.
+  // The piece with its new pace, over the same interval.
   krNQ::OwnedSpline fit(double tol) {
     const Interval domain = domainOf(m_spline);
     int status = 0;

@@ -95,7 +95,8 @@ void evenOut(nq_curve* crv, nq_spline* span, const nq_ob* srf, double tol, int h
 
 // ---- Searching
 
-// Of distances. Where pieces meet, or a rail closes, the first place is the nearest one.
+// The rounding of distances. Where pieces meet, or a rail closes, the first place is the nearest
+// one.
 constexpr double kRounding = 1e-10;
 
 // How many knot lines of the surface pass between two places.

@@ -70,7 +70,7 @@ nq_curve* cutOffBefore(nq_curve* crv, double t) {
 struct Partner {
   double u, distance;
 };
-// On the other side, of this side's point at u.
+// The partner on the other side of this side's point at u.
 std::optional<Partner> partnerOf(const zs_msf_header* header, int side, double u, int rule) {
   const auto at = railPointAt(header, side, u);
   if (!at) return std::nullopt;

@@ -33,7 +33,8 @@ std::vector<RailStretch> stretchesOfCommonEdges(const zs_msf_header* header,
                                                 const zs_msf_multiSrf_srf* side0,
                                                 const zs_msf_multiSrf_srf* side1);
 
-// Of the polygon with that many equal steps; with a surface the curve lies in its (u, v).
+// The length of the polygon with that many equal steps; with a surface the curve lies in its (u,
+// v).
 double polygonLength(const nq_curve* curve, int steps, const nq_ob* srf = nullptr);
 
 }  // namespace msf

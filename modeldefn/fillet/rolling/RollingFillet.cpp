@@ -11,7 +11,7 @@
 namespace msf {
 namespace {
 
-// Here a flag of 2 is a flip like any other.
+// Of a rolling fillet's sides, a flag of 2 is a flip like any other.
 std::vector<int> flipsOf(const SideInput& side) {
   std::vector<int> flips;
   for (int i = 0; i < side.nSrfs && side.flags; ++i) flips.push_back(side.flags[i] != 0);

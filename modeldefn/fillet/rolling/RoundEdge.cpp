@@ -34,8 +34,8 @@ void setSize(zs_msf_header* header, const FilletSize& size) {
   }
 }
 
-// From the pieces' own range, so that doing it again changes nothing. The law is turned and
-// continued to suit. False for a closed rail, which stays as it is.
+// Widens the rail beyond its pieces, always from their own range, so that doing it again changes
+// nothing. The law is turned and continued to suit. False for a closed rail, which stays as it is.
 bool widenRail(zs_msf_header* header, OwnedSpline& law) {
   zs_msf_cenRail* rail = header->cenRail;
   rail->u0 = domainOf(rail->first->crv).lo;

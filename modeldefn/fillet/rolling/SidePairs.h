@@ -21,7 +21,7 @@ namespace msf {
 // A face of its own for a surface or face; null for anything else.
 krNQ::Owned<nq_face> faceCopyOf(const nq_ob* object);
 
-// Of all loops, as they are now.
+// The edges of all loops, as they are now.
 std::vector<nq_tedge*> edgesOf(const nq_face* face);
 
 }  // namespace msf

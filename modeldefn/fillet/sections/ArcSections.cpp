@@ -55,7 +55,8 @@ double bernstein(int n, int i, double t) {
   return nq_binom(n, i) * nq_pow(t, i) * nq_pow(1 - t, n - i);
 }
 
-// By the third point from each end, which keeps its place along the tangent.
+// Sets the end curvatures by the third point from each end, which keeps its place along the
+// tangent.
 void setEndCurvatures(const Arc& arc) {
   const double factor = arc.n / (arc.n - 1.0) / arc.r;
   for (int end : {0, 1}) {
@@ -67,7 +68,7 @@ void setEndCurvatures(const Arc& arc) {
   }
 }
 
-// Of an even degree: the three middle points meet the circle at t, 1/2 and 1 - t.
+// Arcs of an even degree: the three middle points meet the circle at t, 1/2 and 1 - t.
 void meetCircleThrice(const Arc& arc, double t) {
   const int first = arc.n / 2 - 1;
   const Vector directions[] = {arc.tangents[0], arc.bulge, arc.tangents[1]};

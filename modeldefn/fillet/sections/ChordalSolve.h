@@ -6,8 +6,9 @@
 // Chord type 1: they are c apart and equally far from the rail. 4: c apart and equally far from
 // the apex, where their tangents meet. 5: c from the apex.
 
-// From the (u, v) in x; sets these, the contacts and, in `centre`, the plane's normal. The number
-// of steps, 0 when there are no such contacts, -1 without a tangent. Signs as in ContactSolve.h.
+// Searches the contacts from the (u, v) in x; sets these, the contacts and, in `centre`, the
+// plane's normal. The number of steps, 0 when there are no such contacts, -1 without a tangent.
+// Signs as in ContactSolve.h.
 int zs_msf_srf_srf_chordal_pl(int chordType, double c, const double* rail_point,
                               const double* rail_tangent, const nq_surface* srf0, int o0,
                               const nq_surface* srf1, int o1, zs_msf_xsection* x);

@@ -34,8 +34,8 @@ void zs_msf_xse_corner_inner_CVs(zs_msf_xsection* x, const SectionFrame& frame,
   }
 }
 
-// By bisection; a curvature out of reach leaves the nearer extreme. A bound on the curvature itself
-// would depend on the scale and make neighbours uneven.
+// Finds the middle curvature by bisection; one out of reach leaves the nearer extreme. A bound on
+// the curvature itself would depend on the scale and make neighbours uneven.
 void zs_msf_xse_match_mid_curvature(zs_msf_xsection* x, const SectionFrame& frame,
                                     const Corner& corner, double target) {
   Interval bracket = kSlackness;

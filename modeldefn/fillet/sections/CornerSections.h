@@ -13,10 +13,10 @@ struct Corner {
   int index;  // the control points index - 1 to index + 2 go round it
 };
 
-// From the section's base cubic; nothing for the other types.
+// The corner of a section, from its base cubic; nothing for the other types.
 std::optional<Corner> cornerOf(const zs_msf_header* header, const zs_msf_xsection* cubic);
 
-// For the section of degree 7 with its end conditions, which stay.
+// Pulls a section of degree 7 into its corner. Its end conditions stay.
 void pullIntoCorner(const zs_msf_header* header, zs_msf_xsection* x, const SectionFrame& frame,
                     const Corner& corner);
 

@@ -14,7 +14,7 @@ std::optional<double> crossing(const Vector& P, const Vector& A, const Vector& Q
   return s;
 }
 
-// Of the third point from the end's tangent.
+// The offset of the third point from the end's tangent.
 Vector curvatureOffset(const zs_msf_xsection* x, const SectionEnd& end, double arm) {
   return x->deg / (x->deg - 1.0) * end.curvature * arm * arm * end.N;
 }

@@ -90,7 +90,8 @@ class MiddleShaper {
     slopeWith(-slope * rate / (rate * rate + damping * damping));
   }
 
-  // From short legs towards the corner. A target out of reach leaves the sharpest section there is.
+  // Searches from short legs towards the corner. A target out of reach leaves the sharpest section
+  // there is.
   template <class Build>
   void searchCurvature(Interval range, double target, Build build) {
     constexpr int kSteps = 20;  // fewer leap over the narrow peaks of G3 sections
@@ -111,7 +112,8 @@ class MiddleShaper {
     }
   }
 
-  // By false position, kept an eighth of the bracket from its ends. The last trial stays.
+  // Meets the target by false position, kept an eighth of the bracket from its ends. The last trial
+  // stays.
   template <class Trial>
   void meetTarget(Interval bracket, Interval misses, double target, Trial trial) {
     constexpr int kMostSteps = 20;

@@ -51,7 +51,8 @@ bool matchReaches(const zs_msf_header* header, zs_msf_xsection* x, int count) {
   return true;
 }
 
-// From a at side 0 to b at side 1, by the length of their control polygons.
+// A section that goes over from a at side 0 to b at side 1, by the length of their control
+// polygons.
 zs_msf_xsection blend(const zs_msf_xsection& a, const zs_msf_xsection& b) {
   double lengths[kMostSectionPoints] = {};
   for (int i = 1; i <= a.deg; ++i)

@@ -34,7 +34,7 @@ class ContactSearch {
                 const Vector& T)
       : m_header(header), m_x(x), m_place(place), m_Q(Q), m_T(T) {}
 
-  // On the neighbours' surfaces, whatever their trim.
+  // Searches on the neighbours' surfaces, whatever their trim.
   bool fromBetween(const zs_msf_xsection* before, const zs_msf_xsection* behind) {
     if (!before || !behind || !(behind->u - before->u > NQ_tol_knot)) return false;
     const double f = (m_x->u - before->u) / (behind->u - before->u);
@@ -52,8 +52,8 @@ class ContactSearch {
     return solve();
   }
 
-  // From the surfaces of the rail's piece on, round both sides. A section nearby, which may be
-  // null, spares the search for a start on its own surfaces.
+  // Searches from the surfaces of the rail's piece on, round both sides. A section nearby, which
+  // may be null, spares the search for a start on its own surfaces.
   bool onAnyPair(const zs_msf_cenRail_piece* piece, zs_msf_multiSrf_srf* const (&only)[2],
                  const zs_msf_xsection* nearby = nullptr) {
     for (zs_msf_multiSrf_srf* srf0 : nqi::Ring(only[0] ? only[0] : piece->srf0)) {

@@ -82,7 +82,7 @@ class SectionShaper {
     return (isG3(0) && isG3(1) && m_x->srf0 && m_x->srf1) ||
            (isG3ByMode() && isAlignment() && m_header->freeRail->src_kind == 0);
   }
-  // Such sections are laid out as quintics.
+  // Sections that are G3 on both sides are laid out as quintics.
   bool isG3OnBothSides() const {
     return isG3FreeformOrRail() || (isG3ByMode() && m_header->rail_mode == kCentreRail);
   }

@@ -88,7 +88,7 @@ class RailEnd {
     std::ranges::copy(m_at.uv, x->uv(m_side));
   }
 
-  // Of any length; zero when there is none.
+  // The section's tangent at the rail, of any length; zero when there is none.
   Vector tangent(const Vector& toOther, const Vector& otherNormal) const {
     const Vector left = cross(m_at.N, m_at.dP);
     switch (m_code) {
@@ -121,7 +121,7 @@ class RailEnd {
     m_at.P = Vector(P.xyz), m_at.dP = Vector(dP.xyz), m_at.N = Vector(N.xyz);
   }
 
-  // Of the iso-lines that cross the rail.
+  // The tangent of the iso-lines that cross the rail.
   Vector isoTangent() const {
     const auto S = evalSurface(m_at.piece->srf_entry->srf, m_at.uv, 2);
     if (!S) return {};

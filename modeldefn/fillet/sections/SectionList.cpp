@@ -49,7 +49,7 @@ class EndSearch {
   EndSearch(zs_msf_header* header, zs_msf_multiSrf_srf* only0, zs_msf_multiSrf_srf* only1, int end)
       : m_header(header), m_only{only0, only1}, m_end(end) {}
 
-  // From u, the end of the rail, inwards as far as `inner`.
+  // Searches from u, the end of the rail, inwards as far as `inner`.
   OwnedSection run(double u, double inner) {
     OwnedSection x = at(u);
     if (!x) return outermost(u, inner, kStepsInPiece * pieces());
@@ -111,7 +111,7 @@ bool hasSoundClip(const zs_msf_header* header) {
   return !header->clip || (std::isfinite(hi - lo) && lo < hi && lo < 1 && hi > 0);
 }
 
-// Of a header with just its end sections. Beyond these a ring goes on, but only once round.
+// Clips a header with just its end sections. Beyond these a ring goes on, but only once round.
 void clipEnds(zs_msf_header* header) {
   zs_msf_xsection* const ends[] = {header->xsections->first, header->xsections->last()};
   const Interval full{ends[0]->u, ends[1]->u};
@@ -316,7 +316,7 @@ class Densifier {
     return a->srf0 == b->srf0 && a->srf1 == b->srf1;
   }
 
-  // Of a tube or wall.
+  // The point of the spine of a tube or wall.
   Vector spineAt(const zs_msf_xsection* x) const {
     if (m_tubeContact) return m_tubeContact->point(x->ctl);
     return m_header->fillet_kind == kTube ? Vector(x->centre) : cv(x, 0);

@@ -54,7 +54,7 @@ Vector contactOf(const zs_msf_xsection* x, int side) {
   return evalSurface(x->srf(side)->srf, x->uv(side), 0).value_or(SurfacePoint{}).P;
 }
 
-// From the feet of the rail's point Q, which x holds.
+// Solves from the feet of the rail's point Q, which x holds.
 bool solveFromFeet(const zs_msf_header* header, double r, const Vector& Q, const Vector& T,
                    double tol, bool trimmed, zs_msf_xsection* x) {
   const Vector N[] = {orientedNormal(x->srf0, x->uv0).value_or(Vector()),

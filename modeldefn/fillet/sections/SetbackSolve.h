@@ -12,8 +12,8 @@ int zs_msf_xse_calc_setback(const zs_msf_header* header, double r, const double*
 
 namespace msf {
 
-// The same for x's own size over a hole or notch in the faces: on the whole surfaces of the section
-// before it.
+// Solves as zs_msf_xse_calc_setback does, for x's own size over a hole or notch in the faces: on
+// the whole surfaces of the section before it.
 bool bridgeSetback(const zs_msf_header* header, const Vector& Q, const Vector& T,
                    const zs_msf_xsection* before, zs_msf_xsection* x);
 

@@ -60,7 +60,7 @@ class AngleSearch {
     return std::nullopt;
   }
 
-  // In degrees, if the tube went on as a circle.
+  // The angle that the tube lacks, in degrees, if it went on as a circle.
   std::optional<double> angleLacking() const {
     const auto end = pointAt(m_v.hi);
     if (!end) return std::nullopt;

@@ -246,8 +246,8 @@ void forEachPoint(const nq_surface* srf, Work work) {
 // Least squares, with all derivatives by the length in space: one by (u, v) is larger by the size
 // in each direction, and its square by that twice.
 bool bendToFillets(Patch& patch, const Arcs& arcs, int spans, double stiffness) {
-  // Of a sine against a gap in chords. With more, the gaps use up more of their tolerance, with
-  // less, the angles do.
+  // The weight of a sine against a gap in chords. With more, the gaps use up more of their
+  // tolerance, with less, the angles do.
   constexpr double kNormalWeight = 0.1;
   const int grid = 3 * spans;  // of places where the stiffness counts
   constexpr int kFirst[][2] = {{1, 0}, {0, 1}};

@@ -26,7 +26,7 @@ using krNQ::OwnedSurface;
 
 enum Status { kTrimmed = 1, kAtOwnEnd = 0, kNoTube = -1, kNotNeeded = -2, kNoCut = -3 };
 
-// As high below the surface as above it.
+// A wall that stands as far below the surface as above it.
 OwnedSurface zs_msf_non_tan_tube_wall_srf(const zs_msf_header* header, double height,
                                           const RimPiece& rim) {
   nq_ob* const srf = surfaceOf(rim.entry);
@@ -99,7 +99,8 @@ class EndCut {
   }
 
  private:
-  // In radii. A tube reaches up to two from its surface, and must not just touch the wall's top.
+  // The height of the walls, in radii. A tube reaches up to two from its surface, and must not just
+  // touch the wall's top.
   static constexpr double kWallHeight = 2.5;
   // In tolerances. The tube, a wall and their cut each keep to one, so that cuts along the tube,
   // where the boundary has a step, may run as far back round it.
@@ -206,7 +207,8 @@ int extendFreeEnds(zs_msf_header* header, const EndCut (&cuts)[2]) {
   return header->extended_ends;
 }
 
-// Of an end that has no cut; `otherStays` when the other end keeps its extension.
+// Undoes the extension of an end that has no cut; `otherStays` when the other end keeps its
+// extension.
 void undoExtension(nq_srfl* list, int end, EndCut& cut, bool otherStays) {
   nq_surface*& srf = endMember(list, end)->srf;
   if (list->n > 1 || !otherStays) {

@@ -12,7 +12,7 @@ double zs_msf_d_u0_u1_filSrf(const zs_msf_header* header, double u0, double u1, 
 
 namespace msf {
 
-// The same for many questions: the sections are summed up once.
+// The lengths along the contacts for many questions: the sections are summed up once.
 class ContactLengths {
  public:
   explicit ContactLengths(const zs_msf_header* header);

@@ -10,7 +10,7 @@
 
 namespace msf {
 
-// Their parameters, rising.
+// The parameters of the changes, rising.
 std::vector<double> surfaceChanges(zs_msf_header* header, int selector, double min_len);
 
 // While it lives, the header has a section just before and one just behind each change, or each

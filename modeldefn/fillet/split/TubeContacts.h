@@ -14,7 +14,8 @@ namespace msf {
 // their parameters on the profile in `centre`. Afterwards they are as before.
 class TubeContacts {
  public:
-  // Of a header with sections. `selector` names the sides that are wanted: 1 side 1, else both.
+  // The contacts of a header with sections. `selector` names the sides that are wanted: 1 side 1,
+  // else both.
   TubeContacts(zs_msf_header* header, int selector);
   TubeContacts(const TubeContacts&) = delete;
   TubeContacts& operator=(const TubeContacts&) = delete;

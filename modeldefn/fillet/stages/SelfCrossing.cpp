@@ -57,14 +57,14 @@ bool passes(const Vector& from, const Vector& to, const Vector& A, const Vector&
   return least > kInside * N.length2();
 }
 
-// The other two edges of a cell are its neighbours'.
+// Whether two edges of cell a pass through cell b. The other two are its neighbours'.
 bool edgesPass(const Cell& a, const Cell& b) {
   for (const Vector& end : {a.B, a.D})
     if (passes(a.A, end, b.A, b.B, b.C) || passes(a.A, end, b.A, b.C, b.D)) return true;
   return false;
 }
 
-// From the first cell to the one farthest from it.
+// The direction from the first cell to the one farthest from it.
 Vector directionOf(const std::vector<Cell>& cells) {
   Vector longest;
   for (const Cell& cell : cells)

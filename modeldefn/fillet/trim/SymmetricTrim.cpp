@@ -20,7 +20,7 @@ using krNQ::OwnedSpline;
 
 namespace {
 
-// From the first section to the last, without a clip.
+// The range from the first section to the last, without a clip.
 std::optional<Interval> touchableRange(zs_msf_header* header) {
   const ScopedValue sections(header->xsections, nullptr);
   std::optional<Interval> range;

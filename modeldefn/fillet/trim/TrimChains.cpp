@@ -28,7 +28,7 @@ class TrimPiece {
   TrimPiece(const zs_msf_header* header, int side, const zs_msf_multiSrf_srf* entry, nq_spline* uv)
       : m_header(header), m_side(side), m_entry(entry), m_uv(uv) {}
 
-  // Such a speck lies across the fillet, not along it.
+  // Whether the piece is a speck that lies across the fillet, not along it.
   bool isDegenerateLoop() const {
     const double middle = uAt(0.5);
     return distance(zs_msf_pcrv_pt_3d(0), zs_msf_pcrv_pt_3d(1)) < m_header->dist_tol &&

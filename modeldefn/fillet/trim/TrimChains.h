@@ -5,10 +5,10 @@
 // Trim chains: the trim curves of a side in their order along the fillet, end to end over the
 // fillet's u. The `tag` of a curve's pieces is the place of their surface in the side.
 
-// Of a fillet on free rails, as a new list; null when nothing is left.
+// The trim curves of a fillet on free rails, as a new list; null when nothing is left.
 nq_crvl* zs_msf_trim_crvs_from_freeRail(const zs_msf_header* header, int side);
 
-// These three make a chain of a trim list (TrimCurves.h), in this order.
+// The next three functions make a chain of a trim list (TrimCurves.h), in this order.
 void zs_msf_trim_crvs_tag(nq_crvl* list);
 // Each piece runs with the fillet afterwards, between the u of its ends. 0, or -1 when that cannot
 // be told of one.

@@ -85,7 +85,7 @@ OwnedSurface zs_msf_trim_strip_srf(const zs_msf_header* header, const nq_surface
 
 // ---- Intersecting
 
-// As one piece, or one for each stretch between the seams of the surface.
+// Appends the curve as one piece, or one for each stretch between the seams of the surface.
 void appendMerged(nq_curve** trim, const nq_curve* uv) {
   const OwnedCurve merged(nq_crv_bs(nq_bs_crv(uv)));
   for (const nq_spline* piece : piecesOf(merged)) zs_msf_crv_append_bs(trim, nq_bs_copy(piece));
@@ -149,7 +149,7 @@ Vector imageOf(const nq_surface* srf, const nq_spline* uv, double share) {
 
 using Ends = std::array<std::array<double, 2>, 2>;
 
-// On either side of a seam, exactly there and at one place.
+// Moves ends on either side of a seam exactly there, and to one place.
 void takeToSeam(const nq_surface* srf, Ends& ends) {
   const SurfaceDomain domain = surfaceDomainOf(srf);
   for (int dir : {0, 1}) {

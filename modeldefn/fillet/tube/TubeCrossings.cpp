@@ -93,7 +93,7 @@ std::vector<RimPiece> rimNear(const nq_surface* tube, const zs_msf_header* heade
       for (int end : {0, 1}) nq_eval1_0(joints[k - 1 + end], curves[i], ends[end]);
       nq_eval1_0((joints[k - 1] + joints[k]) / 2, curves[i], middle);
       const double length = nq_v_dist(ends[0], middle, 3) + nq_v_dist(middle, ends[1], 3);
-      // Those that only end where a short stretch ends are not to count.
+      // Curves that only end where a short stretch ends are not to count.
       const double tol = std::min(kFreeEndReach * header->dist_tol, length / 10);
       bool isShared = false;  // twins have one curve
       for (size_t other = 0; other < curves.size() && !isShared; ++other)

@@ -25,7 +25,8 @@ using krNQ::OwnedSurface;
 
 namespace {
 
-// Of an open tube, as a share of its radius; 1 % with a reserve for what lies between samples.
+// How coarse an open tube may be, as a share of its radius; 1 % with a reserve for what lies
+// between samples.
 constexpr double kCoarse = 0.0095;
 constexpr double kCoarsest = 0.05;  // of any tube, whatever dist_tol allows
 constexpr double kRound = 0.002;    // what a periodic circle may be off
@@ -43,7 +44,7 @@ double errorOf(const nq_spline* unitCircle) {
   return error;
 }
 
-// From (1, 0) on. It gets more spans than asked for when it would not be round.
+// The unit circle from (1, 0) on. It gets more spans than asked for when it would not be round.
 OwnedSpline unitCircle(bool closed, int degree, int spans) {
   if (!closed) {
     degree = degree <= 3 ? 3 : degree < 7 ? 5 : 7;
@@ -58,7 +59,7 @@ OwnedSpline unitCircle(bool closed, int degree, int spans) {
   }
 }
 
-// The same circle with each span in two halves.
+// A copy of the circle with each span in two halves.
 OwnedSpline refined(const nq_spline* circle) {
   OwnedSpline finer(nq_bs_copy(circle));
   for (const nq_cnd* node = circle->first; node != circle->end; node = node->next)
@@ -89,7 +90,7 @@ std::vector<double> pieceEnds(const nq_curve* curve) {
   return ends;
 }
 
-// Of the interval, between breaks that rise.
+// The parts of the interval between breaks, which rise.
 std::vector<Interval> partsOf(Interval whole, const std::vector<double>& breaks) {
   std::vector<Interval> parts{whole};
   for (double t : breaks)

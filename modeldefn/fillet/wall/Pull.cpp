@@ -16,7 +16,8 @@ bool staysAbove(const nq_spline* function, double bound) {
   return true;
 }
 
-// By the control values of its squared length, which bound that from below.
+// Whether the pull is nowhere 0: told by the control values of its squared length, which bound that
+// from below.
 bool zs_msf_bs_q_nonzero(const nq_spline* law) {
   const krNQ::OwnedSpline square(nq_bs_dot_bs(law, law));
   if (!square) return false;

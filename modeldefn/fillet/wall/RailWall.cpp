@@ -17,7 +17,7 @@ void zs_msf_pull_reverse(double* vec, nq_spline* law) {
   nq_boxdel(law);
 }
 
-// To the side that `pull_sign` asks for, as most places along the rail see it.
+// Turns the pull to the side that `pull_sign` asks for, as most places along the rail see it.
 void orientPull(const zs_msf_header* header, zs_msf_railWall_data* wall) {
   constexpr int kSteps = 50;
   const Interval range = railDomain(header);

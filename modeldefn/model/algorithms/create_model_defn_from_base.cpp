@@ -426,7 +426,7 @@ void create_model_defn_from_base::groupItems(const Group& child) {
   addGeometry(child.node, group);
 }
 
-// Of which some may have no item.
+// Copies the choices of a switch, of which some may have no item.
 void create_model_defn_from_base::copyChoices(const Group& from, hierarchical_switch& to) const {
   const auto& node = static_cast<const scene_node_switch&>(*from.node);
   for (int i = 0; i < to.getNumItems(); ++i) {

@@ -56,7 +56,8 @@ const connected_face_set* faceSetOf(const entity* shown) {
   return dynamic_cast<const connected_face_set*>(shown);
 }
 
-// Such as a mesh that its host goes on editing. Unloaded, it would have a copy that stays as it is.
+// Whether others hold the meshes, too, as a host does that goes on editing one. Unloaded, such a
+// mesh would have a copy that stays as it is.
 bool isHeldByOthers(mesh_detail& detail) {
   const mesh_data* const data = detail.getMeshData();
   bool isHeld = data && data->refs() > 1;
@@ -478,7 +479,7 @@ scene_node* top_product_builder::asPart(const ShownShape& shown, scene_node* con
                       styled(m_nodes.newNodePart(product, content, shown.unit, table.get())));
 }
 
-// That of the nearest shape around the entity at hand that has one, or of the nearest part.
+// The unit of the nearest shape around the entity at hand that has one, or of the nearest part.
 double top_product_builder::unitAround(bool ofPart) const {
   for (size_t i = m_frames.size() - 1; i-- > 0;) {
     const ShownShape* const around = m_frames[i].shape;

@@ -14,7 +14,7 @@ class scene_node;
 // record holds none, or, with an error line, can't be loaded.
 kr::Reference<hierarchical_item> create_item_from_fit(scene_node& node);
 
-// It shares the node's levels of detail.
+// An item that shares the node's levels of detail.
 kr::Reference<hierarchical_item> create_item_from_meshes(scene_mesh& node);
 
 }  // namespace krModelDefn

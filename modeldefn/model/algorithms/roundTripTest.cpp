@@ -893,7 +893,7 @@ TEST(EditedDefinition, IsSavedWholeAfterAListenerThrew) {
   }
 }
 
-// It holds the mesh itself, and may edit it at any time.
+// The host holds the mesh itself, and may edit it at any time.
 TEST(EditedDefinition, IsSavedWithAMeshThatTheHostGoesOnEditing) {
   TestDefinition d;
   const kr::Reference scan = squareMesh(1)->getMesh(0)->getMesh();

@@ -224,7 +224,7 @@ scene_survey::Content scene_survey::looksOf(const scene_node& shape) const {
           firstLike(shape.getSurfaceStyle(false))};
 }
 
-// These win over a style of the whole, so instances can't differ in them.
+// Styles of single faces win over a style of the whole, so instances can't differ in them.
 scene_survey::Content scene_survey::faceStylesOf(const scene_node& shape) const {
   Content styles;
   const auto* const shell = dynamic_cast<const scene_shell*>(&shape);

@@ -29,7 +29,7 @@ class scene_survey {
 
   int getNumLinks() const { return m_numLinks; }  // from a parent to a node
 
-  // Its entity is hidden wherever it could be seen.
+  // The node's entity is hidden wherever it could be seen.
   bool isAlwaysHidden(const scene_node* node) const;
   // The node is hidden, but its entity is seen elsewhere.
   bool isHiddenHereOnly(const scene_node* node) const;
@@ -37,8 +37,8 @@ class scene_survey {
 
   // What the nodes of one entity have in common; a node without entity stands for itself.
   static const void* keyOf(const scene_node* node);
-  // The same for nodes below which the same is to be seen: instances of one entity differ where
-  // some have other colours, choose otherwise, or hide here only what others show.
+  // A key that nodes have in common when the same is to be seen below them: instances of one entity
+  // differ where some have other colours, choose otherwise, or hide here only what others show.
   const void* variantOf(const scene_node* node) const;
   // The node of the same part that a style of the whole turns into this one, so that both can be
   // instances of one shape. Most often the node itself.

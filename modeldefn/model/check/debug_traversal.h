@@ -33,7 +33,7 @@ class debug_traversal : public traversal {
   virtual void handleSurface(krNQ::nqCompactSurface& patch) = 0;
   virtual void handleShell(ShellHandle& shell) = 0;  // may be empty, or the model's own
 
-  // These place a copy and hand it on.
+  // The functions named transform... place a copy and hand it on.
   virtual void transformSpline(const kr::Reference<b_spline_curve>& spline);
   virtual void transformSurface(const kr::Reference<b_spline_surface>& patch);
   virtual void transformShell(ShellHandle shell);

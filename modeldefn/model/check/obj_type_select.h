@@ -29,7 +29,7 @@ class obj_type_select {
   void deselect(obj_type kinds) { m_mask &= ~kinds; }
   void deselectNurbs() { m_mask &= ~(kNurbs | point_type); }
 
-  // These select nothing else.
+  // The functions named select... drop what was selected before.
   void selectCurve() { m_mask = curve_type; }
   void selectSurface() { m_mask = surface_type; }
   void selectShell() { m_mask = shell_type; }

@@ -52,7 +52,7 @@ struct Rise {
   double height;
 };
 
-// Of the third point, or the fourth.
+// The rise of the third point, or the fourth.
 std::optional<Rise> riseOf(int order, const nq_surface* master, const Column& column,
                            const EndFactors& factors) {
   const std::optional<Vec> place = closestPlace(master, column[0]);

@@ -95,7 +95,7 @@ bool zs_align_snap_CVs_to_master_edge(const AlignJob& job, nq_surface* slave) {
   return true;
 }
 
-// For results that have the slave's own knots.
+// Finishes results that have the slave's own knots.
 void finish(const AlignJob& job, nq_surface* slave) {
   const zs_alignSlider& options = *job.options;
   const auto pull = [&] {

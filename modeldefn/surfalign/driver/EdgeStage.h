@@ -8,8 +8,8 @@ namespace surfalign {
 // touches, and the blend of the rows behind. An AlignResult.
 int zs_srf_align_srf_edge0(const AlignJob& job, nq_surface* slave, OwnedCurve& contact);
 
-// The same, but a slave that it would bring no nearer to what the job asks for stays in place, as
-// the result of an earlier alignment does.
+// Aligns like zs_srf_align_srf_edge0, but a slave that this would bring no nearer to what the job
+// asks for stays in place, as the result of an earlier alignment does.
 int alignEdge0IfItGains(const AlignJob& job, nq_surface* slave, OwnedCurve& contact);
 
 // Whether a miss, if it was one, has become smaller by enough to move a slave for it.

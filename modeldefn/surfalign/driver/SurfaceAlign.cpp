@@ -173,7 +173,8 @@ class Driver {
   }
 
   void addThirdOrder() {
-    // Also where the third order is then left out, so that a second alignment finds the same row.
+    // The third leg is restored also where the third order is then left out, so that a second
+    // alignment finds the same row.
     const bool movesFreely = m_job.mode != kAlongDirection && !m_twoStage;
     if (movesFreely && !hasFarEdgeInFourthRow(m_slave)) restoreThirdLeg(m_before, m_slave);
     const OwnedSurface secondOrder = copyOf(m_slave);

@@ -9,8 +9,8 @@ namespace surfalign {
 namespace {
 
 constexpr double kShareOfMeeting = 0.8;  // the rest is for what the fit leaves
-// Of the radius across the edge. With more, a smooth flange gets a crease or, for the arm to the
-// third point, moves when it is aligned again.
+// The longest arms, as shares of the radius across the edge. With more, a smooth flange gets a
+// crease or, for the arm to the third point, moves when it is aligned again.
 constexpr double kFirstArm = 1, kFirstArmOfThirdOrder = 0.5, kWholeColumn = 2;
 // By so much of the way along the edge the arms may grow behind a sharp place, which so shortens
 // only those around it.
@@ -39,7 +39,8 @@ double meetingDistance(const Ray& a, const Ray& b) {
   return closing > 0 ? way * way / closing : HUGE_VAL;
 }
 
-// For each arm. Two that begin at one place, as at the seam of a pointed outline, don't count.
+// For each arm the distance at which it meets another one. Two that begin at one place, as at the
+// seam of a pointed outline, don't count.
 std::vector<double> meetingDistances(const AlignJob& job, std::span<const Station> stations) {
   std::vector<Ray> rays;
   for (const Station& station : stations)

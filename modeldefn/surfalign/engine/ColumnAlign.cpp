@@ -25,8 +25,8 @@ double roundingOf(const nq_surface* surface) {
   return kRounding * largest;
 }
 
-// Of a steep arm that is projected, across the edge. What is left of it with less bends the slave
-// like a crease, or runs along the edge.
+// The share of a steep arm that must be left across the edge when it is projected. What is left of
+// it with less bends the slave like a crease, or runs along the edge.
 constexpr double kLeastReach = 0.1;
 // As a share of the arm in the middle. An arm that leaves the edge by less, as at the corners of
 // many slaves, doesn't tell to which side the slave leans.

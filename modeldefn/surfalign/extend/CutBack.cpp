@@ -118,7 +118,7 @@ struct Piece {
   int code = -1;
 };
 
-// Of one direction of a piece: clamped, polynomial, on [0, 1].
+// The layout of one direction of a piece: clamped, polynomial, on [0, 1].
 OwnedSpline asLayout(OwnedSpline curve) {
   nq_bs_mek(curve, 0);
   zs_bs_drop_rational(curve);

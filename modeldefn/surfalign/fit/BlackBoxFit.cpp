@@ -19,7 +19,8 @@ namespace {
 
 constexpr int kCubic = 3;
 constexpr int kLeastSamples = 101, kSamplesPerPoint = 10;  // along an edge
-// By one edge. A tolerance that cannot be met would double the spans pass after pass.
+// The most spans that one edge adds. A tolerance that cannot be met would double the spans pass
+// after pass.
 constexpr int kMostAddedSpans = 250;
 
 struct Request {

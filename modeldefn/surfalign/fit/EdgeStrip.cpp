@@ -11,7 +11,8 @@
 namespace surfalign {
 namespace {
 
-// So long the knots alone have to do it, since moved parameters no longer match the target's.
+// In the first passes the knots alone have to do it, since moved parameters no longer match the
+// target's.
 constexpr int kPassesBeforeCorrection = 3;
 constexpr int kFootSteps = 10;
 

@@ -18,8 +18,8 @@ struct StripTarget {
   double angleTolerance = 0;  // a sine
 };
 
-// From the directions along and across an edge: 0 where they are the same or one is missing, as at
-// the end of a side that leaves the edge smoothly.
+// The normal from the directions along and across an edge: 0 where they are the same or one is
+// missing, as at the end of a side that leaves the edge smoothly.
 Vec stripNormal(const Vec& along, const Vec& across);
 
 struct StripOptions {

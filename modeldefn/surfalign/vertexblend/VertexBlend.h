@@ -5,7 +5,7 @@
 // A hole between six surfaces, and the six patches that fill it. Only the patches are written.
 struct zs_6Sided_blend {
   void* userData = nullptr;
-  // On [0, 1], end to end around the hole, with derivatives at their ends.
+  // The curves around the hole, on [0, 1] and end to end, with derivatives at their ends.
   nq_spline* bndCrv[6] = {};
   nq_surface* adjSrf[6] = {};  // each gives its side's position and tangent plane
   // None, or all six patches of an earlier blend of this hole. They give the cross derivatives and

@@ -28,7 +28,7 @@ class RevolvedEdgeEditor {
 
   void update(const krLinear::Line& axis, double angle);          // the input edge stays
   void updateReversed(const krLinear::Line& axis, double angle);  // the revolved edge stays
-  // Their steps. The arcs follow the surface.
+  // The steps of both updates. The arcs follow the surface.
   void setRevolvedEdge(const krLinear::Line& axis, double angle);
   void setInputEdge(const krLinear::Line& axis, double angle);
   void setSurface(const krLinear::Line& axis, double angle);

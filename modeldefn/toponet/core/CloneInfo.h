@@ -29,7 +29,7 @@ class CloneInfo {
     return clone(Entity(source, T::kType)).template as<T>();
   }
 
-  // These make the copy when they are first asked for it.
+  // Curves, surfaces and ids are copied when their copy is first asked for.
   SplineRef clone(const SplineRef& source);
   SurfaceRef clone(const SurfaceRef& source);
   const krOS::Uuid& clone(const krOS::Uuid& source);

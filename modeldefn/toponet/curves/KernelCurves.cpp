@@ -223,8 +223,8 @@ std::vector<double> stepsAlong(const nqCompactSpline& paramCurve, const nqCompac
   return samples;
 }
 
-// These steps, and where the image may have a corner: at one of the curve, and where that crosses a
-// crease of the surface.
+// The steps of stepsAlong(), and where the curve's image may have a corner: at one of the curve,
+// and where that crosses a crease of the surface.
 std::vector<double> samplesAlong(const nqCompactSpline& paramCurve,
                                  const nqCompactSurface& surface) {
   const SpanScale along(paramCurve.knots, paramCurve.n, paramCurve.deg),

@@ -41,8 +41,8 @@ double gapOf(Coedge coedge, const krNQ::nqCompactSpline& edgeCurve) {
   return gap;
 }
 
-// So that splitting there leaves no sliver of a span. On a path of lines by length and arcs by
-// angle, parameters that differ as little can lie far apart.
+// Moves t onto a knot close by, so that splitting there leaves no sliver of a span. On a path of
+// lines by length and arcs by angle, parameters that differ as little can lie far apart.
 double snappedToKnot(const krNQ::nqCompactSpline& curve, double t, double tolerance) {
   constexpr double kShare = 1e-6;  // of the domain
   const double nearest =

@@ -296,7 +296,7 @@ void TopologyReader::readTopology() {
 
 // ---- Checks
 
-// Also finds the open transaction.
+// Whether the transactions form one tree; also finds the open one.
 bool TopologyReader::isOneTree() {
   StateManager& history = m_draft->topology->m_history;
   if (!m_draft->unclaimedTransactions.empty() || !history.m_root || history.m_root->m_parent ||
@@ -343,7 +343,8 @@ bool TopologyReader::hasSoundFlags() {
   return true;
 }
 
-// Those that no bulletin creates. None is created twice, so each has one owner in each state.
+// Marks the records that no bulletin creates. None is created twice, so each has one owner in each
+// state.
 bool TopologyReader::markRecordsOfRoot() {
   for (const auto& [bulletin, change] : m_draft->changes) {
     if (change.kind != Change::kCreates) continue;

@@ -54,9 +54,9 @@ double endOfWidth(const nq_face* face, const Point2& uv) {
   return end;
 }
 
-// They start at different places and lean a little, since in a symmetric part all normals along a
-// line may meet an edge or a tip. None starts in the middle, where a corner may run through the
-// face.
+// The rays of one face start at different places and lean a little, since in a symmetric part all
+// normals along a line may meet an edge or a tip. None starts in the middle, where a corner may run
+// through the face.
 std::optional<Line> rayFromFace(const Target& target, int attempt, const Margins& margins) {
   constexpr double kFirstStep = 0.1, kStepGrowth = 0.037;  // between the lines that are searched
   constexpr double kLean = 0.1, kGoldenAngle = 2.4;

@@ -16,8 +16,8 @@ void setCurveInterpolateVertices(Topology& topology, const EdgeChain& chain, boo
 bool setCurveBlendTangent(const Tolerances& tolerances, Topology& topology, Edge from, Edge to,
                           const EdgeChain& chain);
 
-// These two move the vertices onto the new curve. With tangents, an open one has the old direction
-// at its ends and in the middles of edges.
+// The next two functions move the vertices onto the new curve. With tangents, an open one has the
+// old direction at its ends and in the middles of edges.
 
 // Through the fixed vertices, the chain's ends, and the middles of edges that touch none of them.
 // Two open edges with nothing fixed become one span with their old end tangents.

@@ -139,7 +139,7 @@ bool setRuledSurface(Topology& topology, Face face) {
   topology.setSurface(face, surface);
   topology.setFaceOrientation(face, computeFaceReversed(sides));
   topology.setParamCurve(a, sides[0]);
-  // Its coedge begins where its curve does.
+  // The second coedge begins where its curve does.
   topology.setParamCurve(b, turn ? startedAt(sides[1], paramAfter(*sides[1], -turn)) : sides[1]);
   return true;
 }

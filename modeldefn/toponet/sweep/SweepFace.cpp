@@ -148,7 +148,8 @@ Edge crossSplit(const Tolerances& tolerances, Topology& topology, const Rails& r
                         : cutFace(topology, face, {from, to, profile, nullptr}, newFace);
 }
 
-// Its edge from end to end, where the rails are followed as far as it reaches.
+// The edge of the face between the rails that leads from end to end, where the rails are followed
+// as far as it reaches.
 Edge farSideBetween(const Rails& rails) {
   for (Coedge coedge : coedgesOf(faceBetween(rails)))
     if (adjacent(coedge.edge(), rails[0]->end()) && adjacent(coedge.edge(), rails[1]->end()))

@@ -43,7 +43,7 @@ void addPoints(Box& box, const nq_surface* s, const double* lo, const double* hi
 void addFace(Box& box, const nq_face* face) {
   const double all[2] = {-HUGE_VAL, -HUGE_VAL}, end[2] = {HUGE_VAL, HUGE_VAL};
   Box trim;
-  // Those of holes are computed as well, for threads that look at the face later.
+  // The boxes of holes are computed as well, for threads that look at the face later.
   for (const nq_boundary* bnd : nqi::Ring(face->bnd)) {
     const nq_mmbox* uv = nq_box(bnd);
     if (!bnd->hole) trim.add(uv);

@@ -26,7 +26,8 @@ void run(nq_mvls* system, int ob, int* status, F f) {
   const int result = system && ob == 0 ? f(*system->system) : 1;
   if (status && result) *status = result;
 }
-// The same for what must come before the unknowns are settled, and for what settles them.
+// Like run(): prepare() for what must come before the unknowns are settled, require() for what
+// settles them.
 template <class F>
 void prepare(nq_mvls* system, int ob, int* status, F f) {
   run(system, ob, status, [&](PointSystem& s) { return s.numbered() ? 1 : f(s); });

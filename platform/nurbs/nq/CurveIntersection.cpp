@@ -127,8 +127,9 @@ class Search {
   }
 
   void run(const std::vector<BezierArc>& first, const std::vector<BezierArc>& second) {
-    // Of near arcs, so that the time is bounded for any input. Ordinary curves take up to ten
-    // thousand and lose hits with less; with more, odd ones only take longer.
+    // The most pairs of near arcs that are looked at, so that the time is bounded for any input.
+    // Ordinary curves take up to ten thousand and lose hits with less; with more, odd ones only
+    // take longer.
     m_pairs = 2000000 + 2000 * int(first.size() + second.size());
     double length = 0;
     for (const BezierArc& arc : first) length += chord(arc);
@@ -154,21 +155,24 @@ class Search {
   }
 
  private:
-  // Of a domain. Without it, an arc that ends where a stretch does gives hits of its own.
+  // By this share of the domain a stretch reaches beyond its ends. Without it, an arc that ends
+  // where a stretch does gives hits of its own.
   static constexpr double kSlack = 1e-7;
-  // Of both arcs together, to the last bit; with half of it, hits are lost.
+  // The halvings of both arcs together, to the last bit; with half of them, hits are lost.
   static constexpr int kMostHalvings = 60;
-  // Radians. Arcs that turn less may run beside each other. With less, they are halved down to
-  // their gap; with more, which must stay below a right angle, little changes.
+  // Radians. Arcs that turn less may run beside each other. The test CloselyBesideEachOther has
+  // such arcs. With less, they are halved down to their gap; with more, which must stay below a
+  // right angle, little changes.
   static constexpr double kAbreast = 0.6;
   // Radians. Such arcs may stay near beyond their ends. With less, a stretch or a crossing at a
-  // tiny angle gives many hits; with more, steeper crossings are followed for nothing.
+  // tiny angle, as in the test CrossingAtATinyAngle, gives many hits; with more, steeper crossings
+  // are followed for nothing.
   static constexpr double kAlike = 0.05;
-  // Of a gap, for each unit from the origin. With less, rounding ends a valley early that lies far
-  // from there; more would hide small gaps.
+  // The rounding of a gap, for each unit from the origin. With less, rounding ends a valley early
+  // that lies far from there; more would hide small gaps.
   static constexpr double kRounding = 1e-15;
 
-  // Of the first coordinate: enough to pass over most pairs of two long curves.
+  // An arc's range in the first coordinate: enough to pass over most pairs of two long curves.
   struct Range {
     double lo = HUGE_VAL, hi = -HUGE_VAL;
   };
@@ -276,8 +280,8 @@ class Search {
     }
     return hit;
   }
-  // From the second curve to the first and across the second, or none if rounding could make it;
-  // and the way along the first.
+  // The gap from the second curve to the first, across the second, or none if rounding could make
+  // it; and the way along the first.
   void gapAt(const Hit& hit, double* along, double* gap) const {
     const int dim = m_c1->first->dim;
     double P[8], Q[8], along2[8];

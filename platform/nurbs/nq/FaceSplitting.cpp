@@ -59,7 +59,7 @@ std::vector<Run> runsOf(const Graph& graph, const std::vector<Arc>& arcs, F bran
 nq_tedge* edgeOf(const Graph& graph, const Run& run, const nq_surface* s, double tol) {
   nq_spline* uv = nq_bs_trim(run.t[0], run.t[1], run.spline);
   if (!uv) return nullptr;
-  // It ends exactly where the edges do that it meets.
+  // The new edge ends exactly where the edges do that it meets.
   const Periods periods(s);
   for (const int end : {0, 1}) {
     double* P = end ? nq_cnd_bs_right(uv)->crd : uv->first->crd;
@@ -390,7 +390,7 @@ class Splitter {
     } while (edge != behind && edge != first);
   }
 
-  // At a fraction of its (u, v) curve.
+  // Divides the edge at a fraction of its (u, v) curve.
   static bool divide(nq_tedge* edge, double f) {
     const nq_curve* c = nq_edge_of_te(edge);
     double d[2], P[3] = {};

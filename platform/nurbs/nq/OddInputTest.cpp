@@ -74,7 +74,7 @@ TEST(OddInput, FailsWithoutHarm) {
     }
 }
 
-// The same for searches and intersections, each odd object against itself and a sound one.
+// Searches and intersections end, too, with each odd object against itself and a sound one.
 TEST(OddInput, SearchesEnd) {
   const double O[3] = {};
   Surface sound(nq_srf_sph(O, 5, nullptr));

@@ -18,8 +18,8 @@
 
 namespace {
 
-// Of the tolerance. A point of the surface this near to the curve is at most twice as far from the
-// curve's foot, which then need not be searched.
+// As a share of the tolerance. A point of the surface this near to the curve is at most twice as
+// far from the curve's foot, which then need not be searched.
 constexpr double kOnCurve = 0.3;
 constexpr int kInner = 3;
 constexpr double kInnerAt[kInner] = {0.2, 0.5, 0.8};
@@ -247,9 +247,10 @@ class PullBack {
     return complete(next, nullptr);
   }
 
-  // The same over a longer way, in 2^depth steps, and more where the feet move fast: a step must
-  // not lead so far around a closed surface that its direction becomes doubtful, nor from the curve
-  // to a point that is merely the nearest around, as on the other side of an oval.
+  // Follows the curve like follow(), but over a longer way, in 2^depth steps, and more where the
+  // feet move fast: a step must not lead so far around a closed surface that its direction becomes
+  // doubtful, nor from the curve to a point that is merely the nearest around, as on the other side
+  // of an oval.
   bool walk(const Foot& from, Foot& to, int depth) const {
     if (depth <= 0) {
       if (!follow(from, to)) return false;
@@ -264,7 +265,7 @@ class PullBack {
     return walk(from, middle, depth - 1) && walk(middle, to, depth - 1);
   }
 
-  // How many lead to about so many steps per span of the curve.
+  // How often [t0, t1] has to be halved for about so many steps per span of the curve.
   int halvings(double t0, double t1, int stepsPerSpan = 1) const {
     double d[2];
     nq_domain(m_data->crv, d);
@@ -369,7 +370,7 @@ class PullBack {
   double beyond(const double* uv, int dir) const {
     return m_period[dir] > 0 ? 0 : std::abs(uv[dir] - wrap(uv[dir], dir));
   }
-  // How far that is in space.
+  // How far uv lies beyond the open edges, in space.
   double overhang(const double* uv) const {
     double S[2][3];
     nq_eval2_1(wrap(uv[0], 0), wrap(uv[1], 1), m_s, nullptr, S[0], S[1]);

@@ -225,7 +225,7 @@ class Sweep {
     Points before, behind;  // in the frames there
   };
 
-  // From a point of the first rail.
+  // The way from `start`, a point of the first rail, to the second rail at that parameter.
   void wayAcross(double second, const double* start, double* way) const {
     nq_eval1_0(second, m_rail2, way);
     nq_V_AmB(way, start, way, 3);
@@ -254,7 +254,8 @@ class Sweep {
     const auto a = b - 1;
     return a->second + (t - a->t) / (b->t - a->t) * (b->second - a->second);
   }
-  // At the ribs, and at the corners between two ribs if both rails have as many there.
+  // Finds where the rails are in step: at the ribs, and at the corners between two ribs if both
+  // rails have as many there.
   void joinRails() {
     const std::vector<double> first = cornersOf(m_rail1), second = cornersOf(m_rail2);
     const auto inside = [](const std::vector<double>& corners, double from, double to) {
@@ -350,7 +351,8 @@ class Sweep {
     }
     return a;
   }
-  // At each jump of a rail's derivative that has no rib. All are made of the ribs that were given.
+  // Adds a rib at each jump of a rail's derivative that has none. All are made of the ribs that
+  // were given.
   void addMitres() {
     const std::vector<double> jumps =
         ofBothRails(jumpsOf(m_rail1), m_rail2 ? jumpsOf(m_rail2) : std::vector<double>());
@@ -363,7 +365,7 @@ class Sweep {
     std::ranges::sort(all, {}, &Rib::t);
     m_ribs = std::move(all);
   }
-  // Where the speed alone jumps the rib stays as it is.
+  // The rib in the plane that halves the corner. Where the speed alone jumps it stays as it is.
   Rib mitred(const Joint& joint, Points rib) const {
     constexpr double kSharpest = 0.1;  // beyond 154 degrees: else there are spikes
     const Station place = placeAt(joint, -1);
@@ -421,7 +423,7 @@ class Sweep {
     }
   }
 
-  // As a point of the spline from section to section.
+  // The points of a section as one point of the spline that leads from section to section.
   std::vector<double> row(const Points& points) const {
     std::vector<double> row;
     for (size_t i = 0; i < points.size(); i += 4) {
@@ -477,7 +479,8 @@ class Sweep {
     }
     return sum;
   }
-  // In the middle, or where an error is largest that has none there.
+  // Whether the rows miss the exact section: looked at in the middle, and where an error is largest
+  // that has none there.
   bool misses(const nqi::SplineArrays& rows, const Rib& a, const Rib& b, double from,
               double to) const {
     std::vector<double> row(rows.dim);

@@ -22,7 +22,7 @@ struct NodePoints {
   void nextRow() { node = row = nqi::next<nqi::kU>(row, steps.u); }
 };
 
-// The same for nodes in one grid.
+// Walks the nodes behind a corner when they lie in one grid, at even strides.
 struct GridPoints {
   const nq_snd *row, *node;
   ptrdiff_t u, v;

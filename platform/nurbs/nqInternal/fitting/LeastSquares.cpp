@@ -15,7 +15,7 @@ namespace {
 
 // What cancels down to this part of its size is nothing.
 constexpr double kVanished = 1e-10;
-// The same for pivots, which are squares.
+// What is left of a pivot when its unknown depends on the others; pivots are squares.
 constexpr double kDependent = 1e-13;
 // Influence fades fast along a spline. Without its last traces everything stays banded.
 constexpr double kTrace = 1e-17;

@@ -535,19 +535,19 @@ class Meeting {
     for (const Foot& x : feet) length += x.speed * (near.back().t - near.front().t) / kSamples;
     if (!(length > 4 * m_eps) || riseOf(feet) > kSteep * length) return false;
 
-    // It stays for as long as the curve and the surface last.
+    // A curve that stays until it or the surface ends runs along.
     const auto cutOff = [&](const Crossing& end, const Foot& inner) {
       if (end.t == m_d[0] || end.t == m_d[1]) return true;
       return footAt(end.t, end.uv).aside > 0.9 * m_eps && inner.aside < 0.4 * m_eps;
     };
     if (cutOff(near.front(), feet[3]) && cutOff(near.back(), feet[kSamples - 4])) return true;
 
-    // It is level for the most part: a power below the sixth is not.
+    // So does one whose distance is level for the most part: a power below the sixth is not.
     const double least = std::ranges::min(feet, {}, &Foot::gap).gap();
     const auto level = [&](const Foot& x) { return x.gap() <= std::lerp(least, m_eps, 0.1); };
     if (std::ranges::count_if(feet, level) >= 0.7 * kSamples) return true;
 
-    // It wavers, more often than a cubic does.
+    // So does one whose distance wavers, more often than a cubic does.
     int turns = 0;
     for (int i = 2; i < kSamples; ++i)
       turns += (feet[i].height - feet[i - 1].height) * (feet[i - 1].height - feet[i - 2].height) <

@@ -10,9 +10,30 @@
 #include "nqInternal/intersection/CurveSurface.h"
 #include "nqInternal/search/NearestPoint.h"
 
-// The method is told in the header. Edges cost one curve-surface intersection each; the search for
-// loops a few looks for each pair of patches whose boxes meet, and more where the surfaces are
-// nearly parallel; a curve a few steps for each span.
+// Two surfaces meet in curves that reach an edge of one of them, and in loops:
+//
+//    +-------x-------+
+//    |        \      |   x  found from the edge: it is a curve, and curves can be intersected with
+//    |   __    \     |      surfaces
+//    |  /  \    \    |
+//    |  \__/     |   |   A loop has to be searched for. Within it, some normal of one surface is
+//    +-----------x---+   parallel to one of the other.
+//
+// So pairs of patches are halved until the angle between the surfaces exceeds what both turn. Then
+// they share no loop, no more than one curve passes the pair, and Newton's method leads to it from
+// the middle. This is the loop detection of T. W. Sederberg and R. J. Meyers, "Loop detection in
+// surface patch intersections", Computer Aided Geometric Design 5 (1988).
+//
+// From such a point, as from the edges, the Tracer follows the curve up to the next crease, and
+// cross() goes on behind it. branches() puts the pieces together.
+//
+// Where the surfaces touch, or an edge lies on the other surface, their exact intersection is
+// noise. Such edges (EdgeRun) and curves of contact are therefore followed first, and whatever else
+// is found in their zone of tolerance is the same curve again; shadowed() tells.
+//
+// Edges cost one curve-surface intersection each; the search for loops a few looks for each pair of
+// patches whose boxes meet, and more where the surfaces are nearly parallel; a curve a few steps
+// for each span.
 
 namespace nqi {
 namespace {

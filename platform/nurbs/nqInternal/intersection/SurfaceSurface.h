@@ -7,15 +7,8 @@
 
 namespace nqi {
 
-// The intersection of two surfaces, step by step; each step needs the ones before it.
-//
-// Every curve that reaches an edge of a surface is found from there: the edges are curves, and
-// curves can be intersected with surfaces. For the others, pairs of patches are halved until the
-// angle between the surfaces exceeds what both turn. Then no more than one curve passes a pair, and
-// Newton leads to it from the middle (the loop detection of Sederberg and Meyers).
-//
-// Edges that lie on the other surface come first, see EdgeRun; whatever else is found within the
-// same zone of tolerance is that curve again. Borrows both objects; for one thread.
+// The intersection of two surfaces, step by step; each step needs the ones before it. The source
+// tells the method. Borrows both objects; for one thread.
 class SurfaceSurface {
  public:
   // Pieces that continue each other across seams, creases and poles, in order.

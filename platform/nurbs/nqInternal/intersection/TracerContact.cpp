@@ -72,7 +72,7 @@ bool Tracer::completeContact(Place& x, const Cells& cells) const {
   const double mean = 0.5 * (K[0] + K[2]), half = std::hypot(0.5 * (K[0] - K[2]), K[1]);
   const double steep = mean > 0 ? mean + half : mean - half,
                even = mean > 0 ? mean - half : mean + half;
-  // They part across the curve, and much less along it: fitted surfaces ripple.
+  // The surfaces part across the curve, and much less along it: fitted surfaces ripple.
   if (!(std::abs(steep) * m_size * m_size > kParting * m_tol) ||
       std::abs(even) > 0.6 * std::abs(steep))
     return false;
@@ -95,8 +95,8 @@ bool Tracer::completeContact(Place& x, const Cells& cells) const {
   return nq_v_len(W, 3) < kSharp && nq_v_dist(f[0].P, f[1].P, 3) <= m_tol;
 }
 
-// The same as settle() for a curve of contact: the secant method on the angle between the surfaces,
-// along the line B across the curve.
+// What settle() is for a crossing, for a curve of contact: the secant method on the angle between
+// the surfaces, along the line B across the curve.
 bool Tracer::settleContact(Place& x, const Cells& cells, const double* Q, const double* T) const {
   double E1[3], E2[3], K[3], B[3], at = 0, before = 0, last = 0;
   if (!parting(x, cells, E1, E2, K)) return false;

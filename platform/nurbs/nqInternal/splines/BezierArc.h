@@ -18,7 +18,7 @@ struct BezierArc {
   const double* point(int i) const { return &P[size_t(i) * dim]; }
 };
 
-// Of a spline or curve, without those whose points fail hasDigits().
+// The arcs of a spline or curve, without those whose points fail hasDigits().
 std::vector<BezierArc> arcsOf(const nq_ob* c);
 void halve(const BezierArc& arc, BezierArc& left, BezierArc& right);
 void evaluate(const BezierArc& arc, double t, double* P, double* D);  // point and derivative

@@ -14,7 +14,7 @@ bool kinked(const nq_surface* s, int dir, double below, double above);
 // the partials may jump: in their direction, or in their length only.
 std::vector<double> joints(const nq_surface* s, int dir);
 
-// Those along which the surface has a crease.
+// The joints along which the surface has a crease.
 std::vector<double> creases(const nq_surface* s, int dir);
 
 }  // namespace nqi

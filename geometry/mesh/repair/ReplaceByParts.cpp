@@ -59,7 +59,7 @@ class Replacement {
   bool contractShort(TopoMeshFace face);
   bool swapLongest(TopoMeshFace face);
   std::vector<Corner> findCorners() const;
-  int vertexAt(const Corner& corner, std::vector<Blend>& blends) const;
+  int vertexAt(const Corner& corner, std::vector<Blend>& blends);
   void addVertices(const std::vector<Blend>& blends);
   void addTriangles(const std::vector<Corner>& corners, const std::vector<int>& vertices);
 
@@ -77,6 +77,7 @@ class Replacement {
   std::vector<int> m_pointOf;    // each vertex
   std::vector<int> m_ownerOf;    // each face
   std::vector<bool> m_isShared;  // half-edges where other sheets lie, too
+  std::vector<int> m_takenBy;    // the TopoMesh's vertex that each of the mesh went to, or -1
 };
 
 // The parts of cut triangles, and whole ones that touch these.
@@ -260,13 +261,20 @@ std::vector<Replacement::Corner> Replacement::findCorners() const {
   return corners;
 }
 
-// The one that the owner has there, or the number of a new one. Both sides of an edge blend the
-// same two in the same order, so that they come out alike.
-int Replacement::vertexAt(const Corner& corner, std::vector<Blend>& blends) const {
+// The one that the owner has there, or the number of a new one: also if that one went to other
+// parts that only touch these. Both sides of an edge blend the same two in the same order, so that
+// they come out alike.
+int Replacement::vertexAt(const Corner& corner, std::vector<Blend>& blends) {
   const int point = m_pointOf[corner.vertex];
   const MeshTriangle& own = m_surface.getTriangles()[corner.owner];
   const MeshTriangle& vertices = m_mesh.getTriangles()[corner.owner];
-  if (const int i = cornerOf(own, point); i >= 0) return vertices[i];
+  if (const int i = cornerOf(own, point); i >= 0) {
+    int& takenBy = m_takenBy[vertices[i]];
+    if (takenBy < 0) takenBy = corner.vertex;
+    if (takenBy == corner.vertex || !m_isBesideCut.isBitSet(point)) return vertices[i];
+    blends.push_back({{vertices[i], vertices[i], vertices[i]}, 0, 0, placeOf(point)});
+    return m_mesh.getNumVertices() + int(blends.size()) - 1;
+  }
   const int from = m_lines.isNew(point) ? cornerOf(own, m_lines.way(point).from) : -1;
   const int to = m_lines.isNew(point) ? cornerOf(own, m_lines.way(point).to) : -1;
   if (from >= 0 && to >= 0) {
@@ -327,6 +335,7 @@ void Replacement::write() {
   const std::vector<Corner> corners = findCorners();
   std::vector<int> vertices;
   std::vector<Blend> blends;
+  m_takenBy.assign(m_mesh.getNumVertices(), -1);
   for (std::size_t i = 0; i < corners.size(); ++i) {
     const bool isKnown = i > 0 && corners[i - 1].vertex == corners[i].vertex &&
                          corners[i - 1].owner == corners[i].owner;

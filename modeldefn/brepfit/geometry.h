@@ -26,7 +26,7 @@ krLinear::Point endOf(const b_spline_curve& asked);
 krLinear::Range3d boxOf(const krNQ::nqCompactSpline& spline);
 double diagonalOf(const krNQ::nqCompactSpline& spline);
 
-// Of a closed polygon.
+// The size of a closed polygon.
 struct loop_size {
   krLinear::Vector twiceArea;
   double length = 0;

@@ -6,7 +6,7 @@
 // and reports the problems that it meets, and goes on.
 namespace krModelDefn::impl {
 
-// For edges whose surface curve has no curve in space.
+// Makes the curves in space of edges whose surface curve has none.
 void createEdgeCurvesFromPCurves(brep_fitter_impl& fitter);
 
 // Gives a face on a circle that is turned about an axis through it the part on which it lies.

@@ -79,7 +79,7 @@ kr::Reference<b_spline_curve> create_b_spline_curve(const krNQ::nqCompactSpline&
                                                     b_spline_curve_form form,
                                                     logical selfIntersect);
 
-// These three change the curve itself.
+// raise_degree, reverse and reparameterise change the curve itself.
 void raise_degree(b_spline_curve* edited, int degree);
 void reverse(b_spline_curve* edited);  // [a, b] becomes [-b, -a]
 void reparameterise(b_spline_curve* edited, double start, double end);

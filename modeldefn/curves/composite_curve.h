@@ -60,7 +60,7 @@ class composite_curve_on_surface : public composite_curve {
  public:
   using composite_curve::composite_curve;
 
-  // That of the first segment, if it is a bounded_pcurve or such a composite; else null.
+  // The surface of the first segment, if it is a bounded_pcurve or such a composite; else null.
   surface* getSurface() const;
 };
 

@@ -12,7 +12,8 @@ namespace krModelDefn {
 
 using control_points = kr::vector<kr::Reference<cartesian_point>>;
 
-// There are points, all finite and of one dimension, and no weights or a positive one for each.
+// Whether there are points, all finite and of one dimension, and no weights or a positive one for
+// each.
 bool are_control_points_valid(const control_points& points, const kr::vector<double>& weights);
 
 kr::Reference<b_spline_curve> create_uniform_b_spline_curve(const control_points& points,

@@ -28,7 +28,7 @@ class curve : public geometric_representation_item {
 
   // The parameter of the nearest point.
   virtual double project(const krLinear::Point& p) const = 0;
-  // For many points. It holds a reference, so the curve must not live on the stack.
+  // A projector for many points. It holds a reference, so the curve must not live on the stack.
   virtual kr::Reference<curve_point_projector> createPointProjector() const;
 
   bool dump(dump_file& file, int level, const char* name) const override;

@@ -48,17 +48,17 @@ class curve_fitter : public kr::ReferenceCount {
   void addSpline(const curve_fitter& other);
   // False, and nothing is added, for a spline without spans.
   bool addSpline(const krNQ::nqCompactSpline& spline, b_spline_curve_form form, bool exact);
-  // The same after doing away with what the table or the degree forbids. A spline that is not exact
-  // must have used up no more than half of the tolerance.
+  // Adds the spline after doing away with what the table or the degree forbids. A spline that is
+  // not exact must have used up no more than half of the tolerance.
   bool addAsAllowed(const krNQ::nqCompactSpline& spline, b_spline_curve_form form, bool exact);
 
   bool isExact() const { return m_exact; }  // no piece is an approximation
   int getNumCurves() const { return m_curves.size(); }
   b_spline_curve* getCurve(int i) const { return m_curves[i].get(); }
 
-  // There are pieces, and each begins within the tolerance of where the last one ends.
+  // Whether there are pieces, and each begins within the tolerance of where the last one ends.
   bool isSingleCurve() const;
-  // If they don't, moves the ends at every joint to their middle.
+  // Where pieces don't meet, moves the ends at every joint to their middle.
   void makeSingleCurve();
   // The only piece, or a new curve of all with their gaps closed; null without pieces.
   kr::Reference<b_spline_curve> getSingleCurve() const;

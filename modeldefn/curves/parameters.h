@@ -22,7 +22,7 @@ inline parametric_domain range_between(double one, double other) {
   return one < other ? parametric_domain(one, other, false) : parametric_domain(other, one, false);
 }
 
-// It has both bounds and something between them.
+// Whether the domain has both bounds and something between them.
 inline bool is_range(const parametric_domain& domain) {
   return domain.size() > 0 && std::isfinite(domain.size());
 }

@@ -34,7 +34,8 @@ class surface_curve : public curve {
 
   preferred_surface_curve_representation getMasterRepresentation() const { return m_master; }
   curve* getPreferredCurve() const;  // the master, which may be null
-  // There is a pcurve, and the curve in space, if any, is one of its own in three dimensions.
+  // Whether there is a pcurve, and the curve in space, if any, is one of its own in three
+  // dimensions.
   bool validateGeometry() const;
 
   int dim() const override { return 3; }

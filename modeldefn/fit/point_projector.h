@@ -15,7 +15,7 @@ class curve_point_projector : public kr::ReferenceCount {
       : m_curve(target), m_domain(target->domain()) {}
 
   virtual double project(const krLinear::Point& p) { return m_curve->project(p); }
-  // On a closed curve, in the period nearest to the hint.
+  // The parameter of the nearest point; on a closed curve, in the period nearest to the hint.
   double project(const krLinear::Point& p, double hint);
 
  protected:
@@ -78,7 +78,7 @@ kr::Reference<surface_point_projector> makeNewtonFirstOrderSurfacePointProjector
 void refine_surface_projection(const surface& target, const krLinear::Point& p, double& u,
                                double& v);
 
-// The same for a curve.
+// The parameter of a curve, moved from t downhill to the nearest minimum of the distance.
 double refine_curve_projection(const curve& target, const krLinear::Point& p, double t);
 
 // The surface's own projection, refined: cones and unevenly scaled replicas don't project at right

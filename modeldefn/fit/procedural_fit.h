@@ -25,7 +25,7 @@ struct procedural_fit {
 procedural_fit fit_function(const curve_function& function, const krLinear::Range1d& range, int dim,
                             double tolerance);
 
-// The same; a curve that is one point gets the straight line between its ends.
+// Like fit_function(), but a curve that is one point gets the straight line between its ends.
 krNQ::nqCompactSpline fit_function_or_line(const curve_function& function,
                                            const krLinear::Range1d& range, int dim,
                                            double tolerance);

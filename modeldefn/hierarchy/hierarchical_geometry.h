@@ -159,7 +159,7 @@ class hierarchical_shell : public hierarchical_geometry {
   bool getOrientation() const { return m_orientation; }
   void setOrientation(bool orientation);
 
-  // They count only if there is an entry, which may be null, for each face.
+  // Styles of faces count only if there is an entry, which may be null, for each face.
   const FaceStyles& getFaceStyles() const { return m_faceStyles; }
   void setFaceStyles(const FaceStyles& styles);
   void setFaceStyles(const kr::vector<const surface_side_style*>& styles);

@@ -77,7 +77,7 @@ class kanvas_curve_on_surface : public entity {
  private:
   friend kanvas_surface;
 
-  // That link is neither heard nor traversed: both would go round for ever.
+  // The link back to the owner is neither heard nor traversed: both would go round for ever.
   void setSurface(const kanvas_surface* owner) { m_surface = owner; }
 
   template <class T>

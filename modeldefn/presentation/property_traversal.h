@@ -107,7 +107,7 @@ class traversal_of_group : public traversal_of_membership<applied_group_assignme
   int getNumGroups() const { return numActive(); }
   applied_group_assignment* getGroup(int i) const { return collection(activeID(i)); }
 
-  // Those that hold an item, wherever the walk is.
+  // The groups that hold an item, wherever the walk is.
   int getNumGroups(const representation_item* item) const { return int(holdersOf(item).size()); }
   applied_group_assignment* getGroup(const representation_item* item, int i) const {
     return i >= 0 && i < getNumGroups(item) ? collection(holdersOf(item)[i]) : nullptr;

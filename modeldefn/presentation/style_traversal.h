@@ -28,7 +28,8 @@ class traversal_of_style : public traversal_of_property {
   const styled_item* getSurfaceStyledItem() const { return state().surfaceItem; }
   const styled_item* getInvisibleStyledItem() const;  // if it is one of these or overridden by one
 
-  // Its own entity for a plain style, else the step of the path that fits a context; or null.
+  // What a style applies to: its own entity for a plain one, else the step of the path that fits a
+  // context; or null.
   const entity* getActiveStyledItemContext(const styled_item* styled) const {
     return findAssignment(*styled).context;
   }

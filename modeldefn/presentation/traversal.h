@@ -24,7 +24,7 @@ class traversal : public traversal_base {
   // The innermost on the path, or null.
   const representation* getRepresentation() const;
   const shape_representation* getShapeRepresentation() const;
-  // That representation's own table. If there is none, a new one or null.
+  // The innermost representation's own table. If there is none, a new one or null.
   kr::Reference<tolerance_table> getToleranceTable(bool create) const;
 
   bool preTraverseProperties(entity* visited) override;

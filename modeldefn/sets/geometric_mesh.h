@@ -14,13 +14,13 @@ class geometric_mesh : public geometric_representation_item {
 
   int getNumMeshDetails() const { return getMeshDetails().size(); }
   mesh_detail* getMeshDetail(int i) const { return getMeshDetails()[i].get(); }
-  // By identity; -1 for none.
+  // Finds a detail by identity; -1 for none.
   int findMeshDetail(const mesh_detail* detail) const { return getMeshDetails().find(detail); }
   int findMeshDetail(const tessellation_settings* settings) const;
   virtual int addMeshDetail(const kr::Reference<mesh_detail>& detail);  // its index, or -1
   virtual void removeMeshDetail(int i);
 
-  // Its place in a scheme of the host's; they are only kept.
+  // The mesh's place in a scheme of the host's; the numbers are only kept.
   void getLODIndices(int& lod, int& shape, int& numLODs, int& numShapes) const {
     lod = m_lod, shape = m_shape, numLODs = m_numLODs, numShapes = m_numShapes;
   }

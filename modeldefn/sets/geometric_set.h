@@ -21,8 +21,8 @@ class geometric_set : public geometric_representation_item {
     return updateSet(), m_places.contains(item);
   }
 
-  // They announce an item even if it was there. Null is ignored, and so is a set that holds or
-  // replicates this one at any depth.
+  // The functions named add... announce an item even if it was there. Null is ignored, and so is a
+  // set that holds or replicates this one at any depth.
   virtual void addPoint(const kr::Reference<point>& item);
   virtual void addCurve(const kr::Reference<curve>& item);
   virtual void addSurface(const kr::Reference<surface>& item);
@@ -59,8 +59,8 @@ class geometric_curve_set : public geometric_set {
   void addSet(const kr::Reference<geometric_set>&) override {}
 };
 
-// Its items are replicas of its parent's, made anew when they are read after the parent's change.
-// Nothing can be added or removed.
+// A set whose items are replicas of its parent's, made anew when they are read after the parent's
+// change. Nothing can be added or removed.
 class geometric_set_replica : public replica<geometric_set> {
  public:
   geometric_set_replica(const kr::Reference<geometric_set>& parent,

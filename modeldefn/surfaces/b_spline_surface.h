@@ -58,7 +58,7 @@ class b_spline_surface : public bounded_surface {
   void eval(double u, double v, krLinear::Point& p) const override;
   int isSingular(double u, double v, double tolerance) const override;
 
-  // These share one search tree, which is kept until the surface is replaced.
+  // All projections share one search tree, which is kept until the surface is replaced.
   bool project(const krLinear::Point& p, double& u, double& v) const override {
     return projectWithin(-1, p, u, v);
   }
@@ -109,7 +109,7 @@ kr::Reference<b_spline_surface> create_b_spline_surface(const krNQ::nqCompactSur
 void raise_degree(b_spline_surface* edited, int uDegree, int vDegree);
 void reparameterise(b_spline_surface* edited, double u0, double u1, double v0, double v1);
 
-// Of the box around the control points.
+// The diagonal of the box around the control points.
 double box_diagonal(const krNQ::nqCompactSurface& patch);
 
 }  // namespace krModelDefn

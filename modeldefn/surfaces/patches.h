@@ -32,7 +32,7 @@ kernel_fit<nq_spline> fitProfile(curve_fitter fitter, curve* profile,
 // uses up half of the tolerance unless weights are allowed.
 kernel_fit<nq_surface> revolve(const surface_fitter& fitter, const kernel_fit<nq_spline>& profile,
                                const krLinear::Point& origin, const krLinear::Vector& axis);
-// The same for the range of a curve that the fitter's v domain names.
+// Revolves the range of a curve that the fitter's v domain names.
 kernel_fit<nq_surface> revolve(const surface_fitter& fitter, curve* profile,
                                const krLinear::Point& origin, const krLinear::Vector& axis);
 

@@ -22,7 +22,7 @@ class plane : public elementary_surface {
   void eval(double u, double v, krLinear::Point& p) const override;
   bool project(const krLinear::Point& p, double& u, double& v) const override;
   int isSingular(double, double, double) const override { return 0; }
-  // It maps curves up to degree 3 exactly, onto the plane as it is now.
+  // The projector maps curves up to degree 3 exactly, onto the plane as it is now.
   kr::Reference<surface_curve_projector> createCurveProjector(
       const surface_fitter& fitter) const override;
 

@@ -10,7 +10,7 @@
 
 namespace surfalign::test {
 
-// Its edge 2 lies near edge 0 of the slave.
+// A master whose edge 2 lies near edge 0 of the slave.
 inline OwnedSurface hillMaster() { return surfaceLike(hill, 4, 3, 2); }
 inline OwnedSurface hillSlave(int degree = 5, int spansU = 6) {
   const auto shape = [](double u, double v) {
@@ -19,7 +19,7 @@ inline OwnedSurface hillSlave(int degree = 5, int spansU = 6) {
   return surfaceLike(shape, degree, spansU, 2);
 }
 
-// The same points with weights that vary in both directions.
+// A copy with the same points, and weights that vary in both directions.
 inline OwnedSurface withWeights(const nq_surface* surface) {
   const OwnedSpline u(zs_get_CV_row_from_srf(surface, 0, 0)),
       v(zs_get_CV_row_from_srf(surface, 3, 0));

@@ -25,7 +25,7 @@ class ConstraintSolver {
   bool set_cv_free(int i, int j);   // curves pass j = 0
   bool set_curve_equivalences();    // of a closed or periodic curve
   bool set_surface_equivalences();  // at seams and poles
-  // So many rows stay at v = vmin, u = umax, v = vmax and u = umin.
+  // rows[0] to rows[3] tell how many rows stay at v = vmin, u = umax, v = vmax and u = umin.
   bool set_constant_surface_boundary(const int* rows);
   bool before_constraints();
 

@@ -30,7 +30,7 @@ class CNetEdgeSegment {
   virtual nq_spline* Spline() const = 0;
   virtual nq_surface* Surface() const = 0;
 
-  // The same piece from the other side; null on a free boundary.
+  // This piece of the edge as the neighbouring face has it; null on a free boundary.
   CNetEdgeSegment* Twin() const { return m_twin; }
   void Twin(CNetEdgeSegment* twin) { m_twin = twin; }
   // Where the twin belongs; null without a neighbouring face.

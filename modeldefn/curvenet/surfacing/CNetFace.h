@@ -24,8 +24,9 @@ class CNetFace {
     bool atPole = false;
   };
 
-  // Of all faces in the process: the distance to the curves, the distance and the sine of the angle
-  // to the neighbours. smTolG2 is only stored. They must not change while a network is surfaced.
+  // The tolerances of all faces in the process: the distance to the curves, the distance and the
+  // sine of the angle to the neighbours. smTolG2 is only stored. They must not change while a
+  // network is surfaced.
   static double smTolEd, smTolG0, smTolG1, smTolG2;
   static void SetTolerances(double dist, double ang);
   static void GetTolerances(double* ed, double* g0, double* g1, double* g2);

@@ -16,14 +16,15 @@ SurfaceParameters footOn(const nq_surface* surface, const Vec& point,
 
 // The neighbour's quintic patch at the corner where the segment ends; nothing at a T-junction.
 std::optional<SurfacePoint> EvalTwinQuinticBezier(const CNetNetworkSegment& segment, CNetEnd end);
-// The same next to any point of the segment.
+// The neighbour's quintic patch next to any point of the segment.
 std::optional<SurfacePoint> EvalTwinQuinticBezier(const CNetNetworkSegment& segment, double t);
 
 // The neighbour's final surface, on its side, next to a point of the segment. `foot` carries the
 // place from one call to the next along a segment.
 std::optional<SurfacePoint> EvalTwinFinalSurface(const CNetNetworkSegment& segment, double t,
                                                  std::optional<SurfaceParameters>& foot);
-// The same of the contact surface, with u and v exchanged if its normal is against the face's.
+// The contact surface next to a point of the segment, with u and v exchanged if its normal is
+// against the face's.
 std::optional<SurfacePoint> EvalTwinContactSurface(const CNetNetworkSegment& segment, double t,
                                                    std::optional<SurfaceParameters>& foot);
 

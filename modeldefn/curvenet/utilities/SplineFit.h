@@ -62,9 +62,9 @@ bool modifySplineToPoints(krNQ::nqCompactSpline& spline, const kr::vector<krLine
 kr::Reference<krNQ::nqCompactSpline> reverseSubdivisionFit(
     const kr::vector<krLinear::Point>& points, int targetCount);
 
-// The same curve with its multiple end knots spread out beyond the domain, as wide as the end spans
-// are. The result is the caller's and polynomial, so that it only comes near a rational curve. Null
-// for an empty handle.
+// A copy of the curve with its multiple end knots spread out beyond the domain, as wide as the end
+// spans are. The result is the caller's and polynomial, so that it only comes near a rational
+// curve. Null for an empty handle.
 nq_spline* convertUniformMekCubicSplineToNMek(krNQ::NQSharedHandle<nq_spline> spline);
 
 }  // namespace krModeling

@@ -38,7 +38,7 @@ struct AlignPlan {
   }
 };
 
-// From the source's two trim chains, which gain the curves of the patches.
+// Plans the alignment from the source's two trim chains, which gain the curves of the patches.
 AlignPlan zs_msf_eAlign_align_data(const zs_msf_header* source, const OwnedCurveList (&chains)[2],
                                    const AlignCodes& codes);
 

@@ -36,8 +36,8 @@ class EndSections {
               double limit1)
       : m_header(header), m_piece(piece), m_end(end), m_limits{limit0, limit1} {}
 
-  // Beyond both limits it is the last section that touches, moved straight on. Null when the piece
-  // has too many points across.
+  // A section of the extension at u. Beyond both limits it is the last section that touches, moved
+  // straight on. Null when the piece has too many points across.
   OwnedSection zs_msf_xtd_xse_at_u(double u) const;
 
  private:

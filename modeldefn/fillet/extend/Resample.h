@@ -20,7 +20,8 @@ namespace msf {
 // About `count` even steps in u from end to end, with all knots and at least `perSpan` in a span.
 std::vector<double> samplesInU(const nq_surface* srf, int count, int perSpan = 2);
 
-// For given sections of one Bezier span. Both sides are the surface, which may be null, borrowed.
+// A header for given sections of one Bezier span. Both sides are the surface, which may be null,
+// borrowed.
 OwnedHeader headerForSections(int degree, nq_surface* srf, double dist_tol, double angle_tol);
 
 // Appends a section whose contacts are the points (u, v0) and (u, v1) of the sides' first entries.
@@ -28,7 +29,7 @@ void addSectionOn(zs_msf_header* header, double u, double v0, double v1, const d
 
 // Takes the first surface out of the header, and frees the others; null when it has none.
 krNQ::OwnedSurface takeSurface(zs_msf_header* header);
-// The same after a fit with end derivatives.
+// Fits with end derivatives, then takes the first surface as takeSurface() does.
 krNQ::OwnedSurface fitAndTake(zs_msf_header* header, const FitOptions& options,
                               int* fit_flag = nullptr);
 

@@ -10,7 +10,7 @@
 
 namespace msf {
 
-// Those from the index `first` to `last` that the header has.
+// The sections from the index `first` to `last` that the header has.
 std::vector<const zs_msf_xsection*> sectionsOf(const zs_msf_header* header, int first, int last);
 
 }  // namespace msf

@@ -6,7 +6,8 @@
 
 // The surfaces of a finished fillet: questions about them, and additions at their ends.
 
-// Their edges along a side, one curve each, as a new list; null without surfaces.
+// The edges of a list of surfaces along a side, one curve each, as a new list; null without
+// surfaces.
 nq_crvl* zs_msf_get_filSrf_rail(int side, const nq_srfl* filSrf);
 // The surface and place on a side's edges, given as lists from zs_msf_get_filSrf_rail, that is
 // nearest to P; *srf is null when there is none. Returns 0.
@@ -20,7 +21,7 @@ namespace msf {
 std::vector<double> distinctKnotsInU(const nq_surface* srf);  // with both ends
 nq_snd* lastColumn(const nq_surface* srf);  // the first node of the edge at the end of u
 
-// Of the control net, along and across the rail.
+// The lengths of the control net, along and across the rail.
 double lengthOf(const nq_surface* srf);
 double widthOf(const nq_surface* srf);
 

@@ -40,7 +40,7 @@ struct SideMatch {
   std::optional<SideEdge> sides[2];
 };
 
-// For free-form and profile fillets whose rails follow iso-lines.
+// Matches the knots of free-form and profile fillets whose rails follow iso-lines.
 SideMatch matchSideKnots(const zs_msf_header* header, int first, int last, int nd, int degree,
                          int knot_mode, int span_limit);
 

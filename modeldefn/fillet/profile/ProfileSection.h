@@ -18,7 +18,7 @@ namespace msf {
 constexpr int kChordalPlacement = 2;  // a `profile_kind`
 constexpr int kAtFixedAngle = -1;     // a continuity
 
-// The same into x, at its u.
+// Places the profiles into x, at its u.
 bool placeProfiles(zs_msf_header* header, zs_msf_xsection* x);
 
 // A point of a rail with its unit tangent T, the side's normal N and B = N x T. Beyond the rail it

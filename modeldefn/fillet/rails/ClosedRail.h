@@ -11,8 +11,8 @@ int zs_msf_q_closed(const zs_msf_header* header);
 
 namespace msf {
 
-// In tolerances, between the ends of what is closed: each piece of a rail may miss the next by
-// some.
+// The widest gap, in tolerances, between the ends of what is closed: each piece of a rail may miss
+// the next by some.
 constexpr double kClosedGap = 10;
 
 constexpr double kGreatestKink = 0.0175;  // the sine of one degree

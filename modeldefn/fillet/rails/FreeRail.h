@@ -20,7 +20,8 @@ void zs_msf_pcrv_arclen_3d(nq_curve* crv, const nq_ob* srf, double tol);
 // through P across dir. 1 with its parameter and distance, else 0 and the distance 0.
 int zs_msf_freeRail_close_pt(const zs_msf_header* header, int side, const double* P,
                              const double* dir, double* t, double* dist);
-// The same on one piece, whose nearest point must be the foot. On failure t is 0 and dist -1.
+// Like zs_msf_freeRail_close_pt on one piece, whose nearest point must be the foot. On failure t is
+// 0 and dist -1.
 int zs_msf_freeRail_piece_close_pt(const zs_msf_header* header, const zs_msf_freeRail_piece* piece,
                                    const double* P, const double* dir, double* t, double* dist);
 

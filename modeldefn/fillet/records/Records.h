@@ -52,7 +52,7 @@ constexpr int endsCode(bool start, bool end) {
 }
 // Values of `owned`. End patches are owned, duplicates of another entry are not.
 enum : int { kBorrowed = 0, kOwned = 1, kEndPatch = -2, kDuplicate = 2 };
-// In the caller's flags of its surfaces: this one takes no part.
+// A flag that a caller gives a surface: this one takes no part.
 constexpr int kLeaveOut = 2;
 // Values of `fit_split_mode`; any other takes the span count from the turning of the contacts.
 enum : int {
@@ -266,6 +266,7 @@ struct zs_msf_header : msf::Record {
   int fit_split_side = 0;
   double fit_split_dist = 0;
   int fit_pass_max = 10, fit_u_max = 100, fit_u_degree = 3, fit_join_mode = 1, bez_spans = 0;
-  // Of the last fit, for side 0 and side 1: position, sine of the normals' angle, curvature.
+  // The deviations of the last fit, for side 0 and side 1: position, sine of the normals' angle,
+  // curvature.
   double max_dev[6] = {-1, -1, -1, -1, -1, -1};  // -1: not measured
 };

@@ -95,7 +95,8 @@ inline bool singleSided(const zs_msf_header* header) {
   return header->fillet_kind == kTube || header->fillet_kind == kRailWall;
 }
 
-// They and others that follow a single rail, and have mitres at its corners.
+// Whether the fillet follows a single rail, as single-sided ones and some others do. Such have
+// mitres at its corners.
 inline bool followsOneRail(const zs_msf_header* header) {
   return singleSided(header) || header->fillet_kind == kPanelGap ||
          (header->fillet_kind == kProfile && !header->multiSrf[1]);

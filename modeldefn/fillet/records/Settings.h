@@ -23,7 +23,7 @@ constexpr int kAborted = -10;  // the result of an entry point
 
 constexpr double kAnyAngle = std::numbers::pi;  // an angle tolerance that binds nothing
 
-// Of a fit in u; beyond it that is ill-conditioned, and takes minutes.
+// The highest degree of a fit in u; beyond it that is ill-conditioned, and takes minutes.
 constexpr int kHighestDegree = 25;
 
 // How surfaces are fitted to the cross-sections, in the order of the entry points' arguments.
@@ -42,8 +42,9 @@ struct FitOptions {
 };
 FitOptions fitOptionsOf(const zs_msf_header* header);
 
-// These store an input. The first two free what depends on a change: the fitted surfaces for an
-// option that is in use, all from the rails on for a tolerance, which is raised first.
+// The functions named set... store an input. The first two free what depends on a change: the
+// fitted surfaces for an option that is in use, all from the rails on for a tolerance, which is
+// raised first.
 void setFitOptions(zs_msf_header* header, const FitOptions& options);
 void setTolerances(zs_msf_header* header, double dist_tol, double angle_tol);
 // The part of the rail that the fillet is to cover, with the ends that this extends. A change

@@ -24,11 +24,11 @@ int zs_msf_srf_nrm_derivs(const nq_surface* srf, int sign, double u, double v, d
 // Normal curvature along (du, dv), positive towards N; -1 when that is no direction.
 int zs_msf_eval_normal_k(const double* N, const double* Su, const double* Sv, const double* Suu,
                          const double* Suv, const double* Svv, double du, double dv, double* k);
-// The same along D in space, positive towards Nref.
+// Normal curvature along D in space, positive towards Nref.
 int zs_msf_srf_kN_ortho_rail(const nq_ob* srf, double u, double v, const double* Nref,
                              const double* D, double* k);
-// The same in the plane of three points, positive towards the oriented normal unless `flip`.
-// Negative on failure.
+// Normal curvature in the plane of three points, positive towards the oriented normal unless
+// `flip`. Negative on failure.
 int zs_msf_curva_srf_dir(int flip, const zs_msf_multiSrf_srf* entry, const double* uv,
                          const double* P0, const double* P1, const double* P2, double* k);
 

@@ -46,7 +46,7 @@ namespace msf {
 Vector bezierAt(int n, const double* cvs, double t, int derivative = 0);
 // Towards the centre of curvature at t; zero where the section stands still.
 Vector curvatureVector(const zs_msf_xsection* x, double t);
-// The same curve with that degree, unless it has a higher one.
+// Raises the section to that degree, unless it has a higher one; the curve stays.
 void zs_msf_xse_Bez_raise_deg(zs_msf_xsection* x, int degree);
 
 // Overwrites the control points of a spline in space, in order.

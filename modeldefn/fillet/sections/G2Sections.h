@@ -47,7 +47,7 @@ void zs_msf_xse_G2_shape(int selection, zs_msf_xsection* x, double a, const Sect
 // The one or two points between the third points, in line with the legs before them.
 void continueLegsToMiddle(int selection, zs_msf_xsection* x, double a);
 
-// At t; positive when the section bends towards the reference point.
+// The curvature at t, positive when the section bends towards the reference point.
 double zs_msf_xse_signed_curvature(const zs_msf_xsection* x, double t, const Vector& reference);
 
 }  // namespace msf

@@ -31,8 +31,8 @@ struct SectionFrame {
   double halfTurnCosine = 1;
 };
 
-// Of a section between two sides. On free rails its contacts are set here, with their surfaces;
-// other sections bring them along. Contacts that coincide get no tangents.
+// The frame of a section between two sides. On free rails its contacts are set here, with their
+// surfaces; other sections bring them along. Contacts that coincide get no tangents.
 std::optional<SectionFrame> frameOf(const zs_msf_header* header, zs_msf_xsection* x);
 
 // The direction of a chord, slid along the mean of both normals into the plane across the own.

@@ -9,8 +9,8 @@ namespace msf {
 // Whether one turns over somewhere: lines along the rail run back for more than the tolerance.
 bool surfacesTurnOver(const zs_msf_header* header);
 
-// Whether they do so or, on free rails, run back along these, lie on a side now with their front,
-// now with their back, or cross themselves.
+// Whether the surfaces turn over or, on free rails, run back along these, lie on a side now with
+// their front, now with their back, or cross themselves.
 bool liesUpsideDown(const zs_msf_header* header);
 
 }  // namespace msf

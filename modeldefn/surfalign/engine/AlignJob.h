@@ -88,7 +88,7 @@ struct Station {
   double leg = 0;        // of the slave's own column, from the third point to the fourth
 };
 
-// Of an edge from its master: the distance, and the sine of the angle between the normals.
+// How far an edge is from its master: the distance, and the sine of the angle between the normals.
 struct EdgeGap {
   double distance = 0, angle = 0;
 

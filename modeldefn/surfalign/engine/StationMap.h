@@ -7,7 +7,7 @@ namespace surfalign {
 // Finds for a parameter of the slave's edge its place on the master's edge or curve.
 class zs_stationMap {
  public:
-  // It borrows the job's master. For modes that have neither edge nor curve it finds nothing.
+  // The map borrows the job's master. For modes that have neither edge nor curve it finds nothing.
   zs_stationMap(const AlignJob& job, const nq_surface* slave);
 
   // The place and the path's derivative there, in the master's parameter plane.

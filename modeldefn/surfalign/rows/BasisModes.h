@@ -11,7 +11,8 @@
 // For each control point the parameter at which its basis function is largest, to a hundredth of
 // its support, and the value there.
 void zs_get_basis_fn_modes(const nq_spline* bs, double* params, double* values);
-// The same for the curve through the middle of the other direction.
+// The modes of one direction of a surface, as for the curve through the middle of the other
+// direction.
 void zs_get_srf_u_basis_fn_modes(const nq_surface* srf, double* params, double* values);
 void zs_get_srf_v_basis_fn_modes(const nq_surface* srf, double* params, double* values);
 

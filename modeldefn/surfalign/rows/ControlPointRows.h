@@ -30,7 +30,7 @@ void zs_srf_add_or_sub_srf(nq_surface* a, const nq_surface* b, int sign);
 void zs_bs_add_or_sub_bs(nq_spline* a, const nq_spline* b, int sign);
 void zs_srf_zero_CVs(nq_surface* srf);
 
-// The same control points without their weights.
+// Keeps the control points, and drops their weights.
 void zs_bs_drop_rational(nq_spline* bs);
 nq_surface* zs_srf_drop_rational(const nq_surface* srf);
 

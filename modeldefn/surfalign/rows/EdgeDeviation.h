@@ -36,7 +36,7 @@ void zs_srf_align_careful_fit_check(const nq_ob* master, const nq_surface* srf, 
                                     int continuity, int masterEdgeNo, const nq_curve* pcrv,
                                     double t0, double t1, nq_curve* const* contact, double* maxDist,
                                     double* maxAngle, int leastSteps = 0);
-// From the curve on the master to the edge and, with `twoWay`, back.
+// The deviation from the curve on the master to the edge and, with `twoWay`, back.
 void zs_srf_edge_master_deviation(int continuity, const nq_surface* srf, int edgeNo,
                                   const nq_surface* master, const nq_curve* pcrv, double t0,
                                   double t1, int twoWay, double* maxDist, double* maxAngle,

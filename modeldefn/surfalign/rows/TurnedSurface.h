@@ -6,7 +6,7 @@
 
 namespace surfalign {
 
-// Such a copy on the unit square.
+// A copy of a surface, clamped and turned in this way, on the unit square.
 class TurnedSurface {
  public:
   TurnedSurface(const nq_surface* surface, int edge);

@@ -18,7 +18,7 @@ class FaceRegion {
   // On a closed surface, points a period apart are the same.
   Place locate(const krLinear::Point2& uv, double margin) const;
 
-  // Its surface may go round more than once (see FlatLayout). Null without one.
+  // The surface of the kernel face may go round more than once (see FlatLayout). Null without one.
   const nq_face* kernelFace() const { return m_face.get(); }
   Place locateOnKernelFace(const krLinear::Point2& uv, double margin) const;
 

@@ -55,7 +55,7 @@ class Annotator {
 
   // Takes the pending annotations below it, and those of the operations that follow.
   void add(kr::Reference<Annotation> annotation);
-  // Those of inner operations that came before the first add().
+  // The annotations of inner operations that came before the first add().
   const Annotations& pendingSubAnnotations() const { return m_pending; }
 
  private:

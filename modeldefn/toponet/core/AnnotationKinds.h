@@ -55,7 +55,7 @@ class SetGeometryAnnotation : public EntityAnnotation {
   ModType type() const { return m_mod.type; }
 };
 
-// It reports no modification.
+// A change of an attribute; it reports no modification.
 class AttributeAnnotation : public Annotation {
  public:
   AttributeAnnotation(Entity entity, const krString::CString& attributeName)

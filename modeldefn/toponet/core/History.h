@@ -50,7 +50,7 @@ class Transaction {
     add(std::make_unique<EditBulletin<T>>(&field, std::move(value))).apply();
   }
 
-  // Its one bulletin for creations, or deletions, in this list.
+  // The transaction's one bulletin for creations, or deletions, in this list.
   template <bool kDeletes, class T>
   LifeBulletin<T, kDeletes>& lifeBulletin(EntityList<T>& list) {
     Bulletin*& known = m_lifeBulletins[kDeletes][T::kType];

@@ -96,10 +96,10 @@ Vertex commonVertex(Edge e1, Edge e2);
 Coedge adjacent(Face face, Edge edge);
 bool adjacent(Edge edge, Vertex vertex);
 
-// These replace what is in the set. A face with a seam is its own neighbour.
+// adjacentFaces replaces what is in the set. A face with a seam is its own neighbour.
 void adjacentFaces(Face face, kr::set<Face>& out);
 void adjacentFaces(Edge edge, kr::set<Face>& out);
-// These add to it.
+// adjacentEdges and adjacentVertices add to the set.
 void adjacentEdges(Face face, kr::set<Edge>& out);
 void adjacentVertices(Face face, kr::set<Vertex>& out);
 

@@ -100,7 +100,7 @@ class Topology : public kr::ReferenceCount {
   // coedge; the new face has the same surface and is not reversed.
   Edge splitFace(Face face, Vertex a, Vertex b, Face& newFace);
   Edge splitFace(Face face, Vertex a, Vertex b);
-  // The same between the ends of two coedges; the new face is oriented like the old.
+  // Cuts between the ends of two coedges; the new face is oriented like the old.
   Edge splitFace(Face face, Coedge c1, Coedge c2, Face& newFace);
   Edge splitFace(Face face, Coedge c1, Coedge c2);
   void moveLoop(Loop loop, Face face);  // it becomes the last of that face, which may be its own
@@ -143,7 +143,7 @@ class Topology : public kr::ReferenceCount {
     return record && record->next != list<T>().first ? record->next : nullptr;
   }
 
-  // These stand in Editing.h.
+  // The templates that store and set fields stand in Editing.h.
   template <class Owner, class T>
   void store(Owner& owner, T& field, std::type_identity_t<T> value);
   template <class Record, class T>

@@ -20,7 +20,7 @@ class Primitive {
  public:
   explicit Primitive(const Tolerances& tolerances) : Primitive(tolerances, nullptr) {}
   Primitive(const Tolerances& tolerances, Topology* topology);  // null: one of its own
-  // Its own topology goes with it, unless that was stolen or a kr::Reference holds it.
+  // The primitive's own topology goes with it, unless that was stolen or a kr::Reference holds it.
   virtual ~Primitive();
   Primitive(const Primitive&) = delete;
   Primitive& operator=(const Primitive&) = delete;

@@ -10,9 +10,9 @@ bool isFaceSingular(Face face);  // its boundary passes a pole
 
 void reverseFace(Topology& topology, Face face);  // loops, parameter curves and normal
 
-// Those of the edges that end at the vertex go to one new vertex in the same place.
+// Of the given edges, those that end at the vertex go to one new vertex in the same place.
 void detachEdgesAtVertex(Topology& topology, const kr::set<Edge>& edges, Vertex vertex);
-// The same for all edges of the faces, also those that other faces share.
+// Detaches all edges of the faces, also those that other faces share.
 void detachFaces(Topology& topology, const kr::set<Face>& faces, Vertex vertex);
 // The face gets its own copies of the edges that it shares with others, and of their vertices.
 // Changes nothing when one of these has no curve.

@@ -29,7 +29,7 @@ void updateVerticesFromCurve(const Tolerances& tolerances, Topology& topology,
 
 // The longest run of edges on this edge's curve. False, and empty, when there is none.
 bool buildFrom(EdgeChain& chain, Edge edge);
-// Such runs until each of the edges is in one. False, and empty, when one fails.
+// Finds such runs until each of the edges is in one. False, and empty, when one fails.
 bool buildChainsFrom(kr::vector<EdgeChain>& chains, const kr::set<Edge>& edges);
 
 }  // namespace krModeling::CNetTopo

@@ -19,7 +19,7 @@ bool isFaceBoundaryPlanar(const Tolerances& tolerances, Face face, krLinear::Pla
 
 // A square through the first point of the boundary that covers it.
 void makePolygonFace(Topology& topology, const krLinear::Normal& normal, Face face);
-// That where the boundary is planar, else setBoundarySurface.
+// Makes a planar square where the boundary is planar, else calls setBoundarySurface.
 void setCapSurface(const Tolerances& tolerances, Topology& topology, Face face);
 // Moves the vertices of a face with one loop to a regular polygon; `start` stays.
 void makePolygonFace(Topology& topology, Face face, const krLinear::Point& centre,

@@ -23,7 +23,7 @@ void setSurfaceOnFaceAsCopyFromFace(Topology& topology, Face target, Face source
                                     const Tolerances& tolerances,
                                     const krLinear::AffineMatrix& matrix, int mode);
 
-// These leave parameter curves and orientation alone.
+// translateSurface and transformSurface leave parameter curves and orientation alone.
 void translateSurface(Topology& topology, Face face, const krLinear::Vector& vector);
 void transformSurface(Topology& topology, Face face, const krLinear::AffineMatrix& matrix);
 

@@ -61,7 +61,8 @@ int closestPoint(const nq_curve* c, const krLinear::Point2& P, double& t);
 int closestPoint(const nqCompactSurface& s, const krLinear::Point& P, krLinear::Point2& uv);
 int closestPoint(const nq_surface* s, const krLinear::Point& P, krLinear::Point2& uv);
 
-// From uv; closed directions wrap. False when the search ends in no minimum.
+// Newton's method for the closest point, from uv; closed directions wrap. False when the search
+// ends in no minimum.
 bool newtonIterationSrfProjection(const nqCompactSurface& s, nqCompactSurfaceEval* context,
                                   const double* P, double* uv);
 

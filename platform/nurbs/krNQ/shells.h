@@ -17,9 +17,9 @@ using ::nq_o_check_allow_bad_boundary_orientation;
 // where it stands is left out, but not freed, since others may know it.
 void nqPtrLoopFix(nq_shell* shell);
 
-// The same, then drops edges without (u, v) curve and boundaries without edges, gives faces without
-// boundary their natural one and fits the intervals of (u, v) curves to those of their edges. Faces
-// keep their order; a sound shell stays as it is.
+// Does what nqPtrLoopFix does, then drops edges without (u, v) curve and boundaries without edges,
+// gives faces without boundary their natural one and fits the intervals of (u, v) curves to those
+// of their edges. Faces keep their order; a sound shell stays as it is.
 void nqCleanupShell(nq_shell* shell);
 
 // Turns the shell's normals over until it goes.

@@ -70,7 +70,7 @@ nq_spline* nq_bs_carc_radius(const double* P0, const double* P1, const double* C
 // Full circle from P0 over P1, then P2; status 1 when they lie on a line.
 nq_spline* nq_bs_cir_3pt(const double* P0, const double* P1, const double* P2, int dim,
                          int* status);
-// The same with parameter and angle less than 1e-4 apart.
+// The full circle of nq_bs_cir_3pt with parameter and angle less than 1e-4 apart.
 nq_spline* nq_bs_arclen_cir_3pt(const double* P0, const double* P1, const double* P2, int dim,
                                 int* status);
 nq_curve* nq_crv_carc_3pt(const double* P0, const double* P1, const double* P2, int dim);
@@ -267,7 +267,8 @@ int nq_crvp_fract_crv(const nq_curve* c, double f, double tol, double* P, double
 // The closest point of the whole curve: 1 found, 0 not.
 int nq_cls_pt_bs(const nq_spline* s, const double* P, double* t, int* status);
 int nq_cls_pt_crv(const nq_curve* c, const double* P, double* t);
-// The same, 0 done; opt 1 prefers the minimum that a search from *t finds.
+// The closest point as well, but 0 when done; opt 1 prefers the minimum that a search from *t
+// finds.
 int NQI_getClosestPoint(const nq_spline* s, const double* P, int opt, double* t);
 int nq_md_pebs_pt_it(const double* P, const nq_tedge* edge, double* t);  // from *t
 // Extreme of the distance near t1, t2: 0 common perpendicular, 1 at a domain end, -1 none.

@@ -54,7 +54,7 @@ int nq_srf_dV_map_duv(const nq_surface* s, const double* V, double u, double v, 
                       double* b);
 int nq_srf_dV_map_duv_not_unitized(const nq_surface* s, const double* V, double u, double v,
                                    double* a, double* b);
-// The same from given partials; 0 done.
+// The unit (du, dv) of W from given partials, as by nq_srf_dV_map_duv; 0 done.
 int nq_set_ssx_pdir(const double* W, const double* Su, const double* Sv, double* du, double* dv);
 
 // Working records of a point that moves on a surface.

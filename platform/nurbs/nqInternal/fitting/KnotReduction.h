@@ -12,8 +12,8 @@ int removeKnots(SplineArrays& b, double tol);
 // parameters (least squares); the distance it leaves in each of its spans goes to `gaps`.
 SplineArrays approximate(const SplineArrays& source, int deg, std::span<const KnotRun> runs,
                          std::vector<double>* gaps = nullptr);
-// The same with the worst spans halved until the distance is at most tol; false when that takes
-// more than `most` spans, with the best result so far.
+// Approximates `source` as above, with the worst spans halved until the distance is at most tol;
+// false when that takes more than `most` spans, with the best result so far.
 bool approximate(const SplineArrays& source, int deg, std::vector<KnotRun> runs, double tol,
                  int most, SplineArrays& result);
 

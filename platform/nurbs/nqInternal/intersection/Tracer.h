@@ -17,7 +17,7 @@ struct Place {
   double sine;     // of the angle between the surfaces; 0 where a curve ends since they touch
 };
 
-// Of the chords between places.
+// The length of the chords between places.
 template <class Places>
 double lengthOf(const Places& places) {
   double sum = 0;
@@ -97,7 +97,7 @@ class Tracer {
   // tolerance within their size.
   bool part(const Place& x, const Cells& cells) const;
 
-  // On the cubic between two neighbours.
+  // The place at a fraction of the cubic between two neighbours; then the one nearest to P.
   static Place interpolate(const Place& a, const Place& b, double f, double length);
   static Place nearest(const Place& a, const Place& b, const double* P);
   static double length(const Place& a, const Place& b);
@@ -107,7 +107,8 @@ class Tracer {
   double tolerance() const { return m_tol; }
   // Ends of curves are this exact whatever the tolerance is.
   double slack() const { return m_slack; }
-  // So that the smaller surface is not passed in a few steps that happen to fit.
+  // The longest step along a curve. With longer ones the smaller surface might be passed in a few
+  // that happen to fit.
   double longestStep() const { return 0.1 * m_size; }
 
  private:

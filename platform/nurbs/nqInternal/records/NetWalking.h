@@ -93,7 +93,7 @@ void gatherKnots(const nq_snd* node, ptrdiff_t step, int m, double* knots) {
 // be null.
 int evalSides(const nq_surface* s, double u, double v, int sideU, int sideV, double* P, double* Su,
               double* Sv);
-// The same with the unit normal, also of faces and offsets.
+// Point, first partials and unit normal from the given sides, also of faces and offsets.
 int evalSidesNormal(const nq_ob* ob, double u, double v, int sideU, int sideV, double* P,
                     double* Su, double* Sv, double* N);
 

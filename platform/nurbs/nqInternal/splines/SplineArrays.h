@@ -50,8 +50,8 @@ SplineArrays load(const nq_spline* s);
 // Replaces all contents but links and tag. Equal knots share one cell.
 void store(nq_spline* s, const SplineArrays& b);
 nq_spline* make(const SplineArrays& b);  // new, a ring of one
-// The same with weights as one coordinate more, for changes that keep every point as it is: dim,
-// rat and tag of the record stay, and so do the points, bit for bit.
+// Like load() and store(), but with weights as one coordinate more, for changes that keep every
+// point as it is: dim, rat and tag of the record stay, and so do the points, bit for bit.
 SplineArrays loadRaw(const nq_spline* s);
 void storeRaw(nq_spline* s, const SplineArrays& b);
 // Writes points and knots of a spline with the same layout through its nodes, which stay.
@@ -78,9 +78,9 @@ int classify(const SplineArrays& b, int dim, int rat, double epsk, double eps);
 
 // ---- Same shape, other layout
 
-// The same curve over other knots (n + 2 deg - 1 of them). The new knots must have every break of
-// the curve inside the new domain, so this inserts, clamps, cuts, extends and drops superfluous
-// knots. Points whose knots stay are copied exactly.
+// The curve b over other knots (n + 2 deg - 1 of them). The new knots must have every break of the
+// curve inside the new domain, so this inserts, clamps, cuts, extends and drops superfluous knots.
+// Points whose knots stay are copied exactly.
 SplineArrays reknot(const SplineArrays& b, int n, std::vector<double> t);
 // Clamped knot vector of the given distinct knots, the ends deg times.
 std::vector<double> clampedKnots(int deg, std::span<const KnotRun> runs);

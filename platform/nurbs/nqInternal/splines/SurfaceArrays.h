@@ -28,7 +28,7 @@ struct SurfaceArrays {
 SurfaceArrays load(const nq_surface* s);
 // Replaces all contents but the tag and the pole words.
 void store(nq_surface* s, const SurfaceArrays& b);
-// The same with weights as one coordinate more, see SplineArrays.h.
+// Like load() and store(), but with weights as one coordinate more, see SplineArrays.h.
 SurfaceArrays loadRaw(const nq_surface* s);
 void storeRaw(nq_surface* s, const SurfaceArrays& b);
 nq_surface* make(const SurfaceArrays& b);

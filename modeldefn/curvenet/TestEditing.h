@@ -13,6 +13,7 @@ using krLinear::Vector;
 using krNQ::nqCompactSpline;
 using krNQ::OwnedSpline;
 using krNQ::OwnedSurface;
+using nqv::distance;
 
 inline Point asPoint(const Vector& v) { return Point() + v; }
 

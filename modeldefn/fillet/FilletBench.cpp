@@ -57,7 +57,7 @@ struct ExactShape {
     double t = 0;
     Triple foot;
     rma_clspt_crv(curve, Triple(below), 0, &t);
-    if (t <= domainOf(curve).lo || t >= domainOf(curve).hi) return 0;  // the ends are cut freely
+    if (t <= domainOf(curve).t0 || t >= domainOf(curve).t1) return 0;  // the ends are cut freely
     nq_eval1_0(t, curve, foot);
     return std::abs(std::hypot(distance(below, Vector(foot.xyz)) - aside, P.z - height) - kRadius);
   }

@@ -53,9 +53,9 @@ std::vector<SharpEdge> sharpEdgesOf(const real::Part& part) {
     for (const real::Edge& e : face.edges) {
       const nq_tedge *edge = e.te, *twin = edge->twin;
       if (!edge->crv || !twin || nq_face_of_te(twin) == face.face) continue;
-      Interval turn{1e300, 0};
+      test::Range turn;
       for (double f : {0.02, 0.25, 0.5, 0.75, 0.98})
-        test::widen(turn, radiansBetween(frameAt(edge, f).first, frameAt(twin, f).first));
+        turn.widen(radiansBetween(frameAt(edge, f).first, frameAt(twin, f).first));
       const double room = std::min({widths[face.face], widths[nq_face_of_te(twin)],
                                     nq_len_crv(edge->crv, kTolerance), kPartSize / 30});
       const double radius = 0.15 * room / std::max(1.0, std::tan(turn.hi / 2));

@@ -36,8 +36,8 @@ inline Surface hill() {
   for (nq_snd* row = s->first; row; row = row->nu, ++i) {
     int j = 0;
     for (nq_snd* node = row; node; node = node->nv, ++j)
-      put({10.0 * i + j * j, 10.0 * j + i * (3 - i) * 2, 6 * std::sin(1.1 * i + 0.7 * i * j + j)},
-          node->crd);
+      store({10.0 * i + j * j, 10.0 * j + i * (3 - i) * 2, 6 * std::sin(1.1 * i + 0.7 * i * j + j)},
+            node->crd);
   }
   return s;
 }

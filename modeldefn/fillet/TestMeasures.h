@@ -15,19 +15,24 @@ struct EdgeMeasure {
   int outside = 0;       // samples that lie in no face
 };
 
+struct Range {
+  double lo = 1e300, hi = 0;
+
+  void widen(double value) {
+    lo = std::min(lo, value);
+    hi = std::max(hi, value);
+  }
+};
+
 struct FilletMeasure {
   EdgeMeasure sides[2];
-  Interval ball{1e300, 0};   // distances of five points across from the ball's centre
-  Interval chord{1e300, 0};  // between the contacts
-  double length = 0;         // of the edge on side 0
+  Range ball;         // distances of five points across from the ball's centre
+  Range chord;        // between the contacts
+  double length = 0;  // of the edge on side 0
 
   double gap() const { return std::max(sides[0].gap, sides[1].gap); }
   double sine() const { return std::max(sides[0].sine, sides[1].sine); }
 };
-
-inline void widen(Interval& range, double value) {
-  range = {std::min(range.lo, value), std::max(range.hi, value)};
-}
 
 // Returns the side's oriented normal.
 inline Vector measureContact(const zs_msf_multiSrf* side, const SurfacePoint& own, double tol,
@@ -72,8 +77,8 @@ inline FilletMeasure measure(const zs_msf_header* header, double radius, int sam
       const Vector N = measureContact(header->multiSrf[0], at(i, 0), header->dist_tol, m.sides[0]);
       measureContact(header->multiSrf[1], at(i, 1), header->dist_tol, m.sides[1]);
       for (int j = 0; j <= 4; ++j)
-        widen(m.ball, distance(at(i, j / 4.0).P, at(i, 0).P + radius * N));
-      widen(m.chord, distance(at(i, 0).P, at(i, 1).P));
+        m.ball.widen(distance(at(i, j / 4.0).P, at(i, 0).P + radius * N));
+      m.chord.widen(distance(at(i, 0).P, at(i, 1).P));
       if (i > 0) m.length += distance(at(i, 0).P, at(i - 1, 0).P);
     }
   }

@@ -90,7 +90,7 @@ inline Corner slantedCorner() {
 inline double largestStep(zs_msf_header* header) {
   const Interval range = railDomain(header);
   double largest = 0;
-  OwnedSection before = sectionAt(header, range.lo);
+  OwnedSection before = sectionAt(header, range.t0);
   for (int k = 1; k <= 1000; ++k) {
     OwnedSection x = sectionAt(header, range.at(k / 1000.0));
     for (int i = 0; i <= x->deg; ++i)

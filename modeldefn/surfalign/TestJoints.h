@@ -50,11 +50,11 @@ inline std::array<double, 3> sectionAt(const nq_surface* surface, Vec uv, const 
   for (int k = 1; k <= 5; ++k)
     for (int step = 0; step < 6; ++step) {
       const SurfacePoint at = evaluate(surface, uv.x, uv.y, 1);
-      const Vec miss = origin + k * h * x - at.point;
+      const Vec miss = origin + k * h * x - at.P;
       double du, dv;
-      nq_slv_2x2(at.u * x, at.v * x, at.u * y, at.v * y, miss * x, miss * y, &du, &dv);
+      nq_slv_2x2(at.Su * x, at.Sv * x, at.Su * y, at.Sv * y, miss * x, miss * y, &du, &dv);
       uv += Vec(du, dv, 0);
-      d[k] = (at.point - origin) * z;
+      d[k] = (at.P - origin) * z;
     }
   for (int order = 1; order <= 5; ++order)  // Newton's forward differences
     for (int k = 5; k >= order; --k) d[k] -= d[k - 1];
@@ -77,11 +77,11 @@ inline Joint measureJoint(const nq_surface* master, const nq_surface* slave, int
   };
   for (double u : Interval{}.divide(211)) {
     const SurfacePoint own = evaluate(turned, u, 0, 1);
-    const Vec uv = footOn(master, own.point), z = normalAt(master, uv.x, uv.y);
-    raise(0, distance(own.point, pointAt(master, uv.x, uv.y)));
+    const Vec uv = footOn(master, own.P), z = normalAt(master, uv.x, uv.y);
+    raise(0, distance(own.P, pointAt(master, uv.x, uv.y)));
     raise(1, cross(z, normalAt(turned, u, 0)).length());
     if (u < 0.02 || u > 0.98) continue;  // the section might leave by a side
-    const Vec x = unit(across(across(own.v, unit(own.u)), z));
+    const Vec x = unit(across(across(own.Sv, unit(own.Su)), z));
     const auto ahead = sectionAt(turned, {u, 0, 0}, x, z, h),
                behind = sectionAt(master, uv, x, z, -h);
     for (int order : {2, 3}) raise(order, ahead[order - 1] - behind[order - 1]);

@@ -6,7 +6,7 @@
 #include <numbers>
 
 #include "krNQ/SplineBasis.h"
-#include "modeldefn/surfalign/rows/Geometry.h"
+#include "modeldefn/nqvalues/Geometry.h"
 #include "nq/TestShapes.h"
 
 // Smooth shapes for the tests of alignment and fitting, and measures that use the kernel alone.
@@ -16,8 +16,6 @@ namespace surfalign::test {
 inline constexpr double kPi = std::numbers::pi;
 using CurveFunction = std::function<Vec(double)>;
 using SurfaceFunction = std::function<Vec(double, double)>;
-
-inline double distance(const Vec& a, const Vec& b) { return (a - b).length(); }
 
 // Shapes on [0, 1] whose control points are samples of a function; linear ones are met exactly.
 inline OwnedSpline curveLike(const CurveFunction& f, int degree, int spans) {

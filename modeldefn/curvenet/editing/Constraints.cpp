@@ -6,14 +6,14 @@
 
 #include "krLinear/Matrix.h"
 #include "modeldefn/curvenet/editing/ConstraintSolver.h"
-#include "modeldefn/surfalign/rows/Geometry.h"
+#include "modeldefn/nqvalues/Geometry.h"
 
 namespace krModeling {
 namespace {
 
 using krLinear::Normal;
-using surfalign::store;
-using surfalign::Vec;
+using nqv::store;
+using nqv::Vec;
 
 struct Equation {
   int du, dv;
@@ -131,19 +131,19 @@ void CurveConstraint::fix_num_affected_cvs() {
 
 void CurveConstraint::initialize() {
   if (!curve) return;
-  const auto [point, derivative] = surfalign::evaluate(curve.get(), param[0]);
+  const auto [point, derivative] = nqv::evaluate(curve.get(), param[0]);
   store(point, pos);
-  store(surfalign::unit(derivative), dir);
+  store(nqv::unit(derivative), dir);
   magn = derivative.length();
 }
 
 bool CurveConstraint::is_met(const nq_ob* geom) const {
-  const auto [point, derivative] = surfalign::evaluate(geom, param[0]);
+  const auto [point, derivative] = nqv::evaluate(geom, param[0]);
   return comesTo(*this, point, curve->dim) && hasRepeated(dir_index, derivative, magn * Vec(dir));
 }
 
 double CurveConstraint::tangent_reach() const {
-  return has_tangent() && curve ? std::abs(magn) * surfalign::domainOf(curve.get()).length() : 0;
+  return has_tangent() && curve ? std::abs(magn) * nqv::domainOf(curve.get()).length() : 0;
 }
 
 // ---- Surfaces
@@ -209,10 +209,9 @@ void SurfaceConstraint::initialize() {
 
 bool SurfaceConstraint::is_met(const nq_ob* geom) const {
   const auto* solved = static_cast<const nq_surface*>(geom);
-  const surfalign::SurfacePoint at = surfalign::evaluate(solved, param[0], param[1], 1);
-  return comesTo(*this, at.point, solved->dim) &&
-         hasRepeated(du_index, at.u, magn * Vec(target_du)) &&
-         hasRepeated(dv_index, at.v, magn * Vec(target_dv));
+  const nqv::SurfacePoint at = nqv::evaluate(solved, param[0], param[1], 1);
+  return comesTo(*this, at.P, solved->dim) && hasRepeated(du_index, at.Su, magn * Vec(target_du)) &&
+         hasRepeated(dv_index, at.Sv, magn * Vec(target_dv));
 }
 
 double SurfaceConstraint::tangent_reach() const {

@@ -5,12 +5,12 @@
 #include "krNQ/functions.h"
 #include "modeldefn/curvenet/editing/ConstraintSolver.h"
 #include "modeldefn/curvenet/editing/CurveStretch.h"
-#include "modeldefn/surfalign/rows/Geometry.h"
+#include "modeldefn/nqvalues/Geometry.h"
 
 namespace krModeling {
 namespace {
 
-using surfalign::Vec;
+using nqv::Vec;
 using Leaders = std::vector<Constraint*>;  // by rising parameter
 
 // The stretch is one polynomial through them, which swings more and more with their number.
@@ -34,7 +34,7 @@ void spaceByChords(const Leaders& leaders, const kr::list<Constraint*>& constrai
     if (!(chord > NQ_tol_dist)) return;
     way.push_back(way.back() + chord);
   }
-  const surfalign::Interval range{leaders.front()->param[0], leaders.back()->param[0]};
+  const nqv::Interval range{leaders.front()->param[0], leaders.back()->param[0]};
   std::map<Constraint*, double> slides;
   for (size_t k = 1; k + 1 < leaders.size(); ++k)
     for (Constraint* constraint : constraints)
@@ -56,7 +56,7 @@ bool stretch(nq_spline* curve, const Leaders& leaders, bool rigid) {
   double from[kMostLeaders][3], to[kMostLeaders][3], t[kMostLeaders];
   for (size_t k = 0; k < leaders.size(); ++k) {
     t[k] = leaders[k]->param[0];
-    surfalign::store(surfalign::pointAt(curve, t[k]), from[k]);
+    nqv::store(nqv::pointAt(curve, t[k]), from[k]);
     std::copy_n(leaders[k]->pos, 3, to[k]);
   }
   return curveStretch(curve, int(leaders.size()), from, to, t, rigid, false);
@@ -66,17 +66,17 @@ bool stretch(nq_spline* curve, const Leaders& leaders, bool rigid) {
 // does that when constraints lie close together beside a wide gap or a free end.
 bool swings(const nq_spline* given, const nq_spline* stretched, const Leaders& leaders) {
   constexpr double kMostSwing = 4;  // even rows of eight come to 1.7
-  const surfalign::Interval domain = surfalign::domainOf(given);
+  const nqv::Interval domain = nqv::domainOf(given);
   std::vector<double> places{domain.t0, domain.t1};
   double farthest = 0;
   for (const Constraint* leader : leaders) {
     places.push_back(leader->param[0]);
-    const Vec gap = Vec(leader->pos) - surfalign::pointAt(given, places.back());
+    const Vec gap = Vec(leader->pos) - nqv::pointAt(given, places.back());
     farthest = std::max(farthest, gap.length());
   }
   std::ranges::sort(places);
-  return std::ranges::any_of(surfalign::divideSpans(places, 4), [&](double t) {
-    const Vec move = surfalign::pointAt(stretched, t) - surfalign::pointAt(given, t);
+  return std::ranges::any_of(nqv::divideSpans(places, 4), [&](double t) {
+    const Vec move = nqv::pointAt(stretched, t) - nqv::pointAt(given, t);
     return move.length() > kMostSwing * farthest;
   });
 }
@@ -90,7 +90,7 @@ CurveEditor::CurveEditor(krNQ::nqCompactSpline& curve, int flags)
 }
 
 void CurveEditor::update_constraint_dir(Constraint* constraint, const double* dir, double scale) {
-  const Vec derivative = scale * Vec(dir), tangent = surfalign::unit(derivative);
+  const Vec derivative = scale * Vec(dir), tangent = nqv::unit(derivative);
   constraint->set_dir(&tangent.x);
   constraint->set_magn(derivative.length());
 }

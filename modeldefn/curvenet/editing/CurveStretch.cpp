@@ -5,7 +5,7 @@
 #include "krLinear/operations.h"
 #include "krNQ/functions.h"
 #include "modeldefn/curvenet/utilities/CurveSystem.h"
-#include "modeldefn/surfalign/rows/Geometry.h"
+#include "modeldefn/nqvalues/Geometry.h"
 
 namespace krModeling {
 namespace {
@@ -14,7 +14,7 @@ using krLinear::Normal;
 using krLinear::Point;
 using krLinear::Vector;
 using krNQ::OwnedSpline;
-using surfalign::Interval;
+using nqv::Interval;
 using Triples = const double (*)[3];
 
 bool turnAndScale(nq_spline* curve, Triples sources, Triples targets, bool noScale) {
@@ -70,8 +70,7 @@ bool makeRoom(nq_spline* curve, const nq_spline* displacement) {
   // A lower degree follows within the kernel's tolerance; let that be the same share of any size.
   constexpr double kShare = 1e-4;
   const double origin[3] = {};
-  const double size =
-      std::ranges::max(surfalign::controlPoints(alike), {}, &Vector::length2).length();
+  const double size = std::ranges::max(nqv::controlPoints(alike), {}, &Vector::length2).length();
   if (size > 0) nq_scale(alike, origin, NQ_tol_dist / kShare / size);
   if (nq_set_deg_bs(alike, curve->deg) != 0) return false;
   int multiplicity = 0;
@@ -86,22 +85,22 @@ bool makeRoom(nq_spline* curve, const nq_spline* displacement) {
 
 bool curveStretch(nq_spline* curve, int n, Triples sources, Triples targets, const double* params,
                   bool rigid, bool noScale) {
-  if (!surfalign::isSound(curve) || n < 1) return false;
+  if (!nqv::isSound(curve) || n < 1) return false;
   if (rigid && n == 2) return turnAndScale(curve, sources, targets, noScale);
 
   kr::vector<Point> moves;
   for (int k = 0; k < n; ++k) moves.append(Point(targets[k]) - Vector(sources[k]));
   const int form = nq_get_form_bs(curve);
-  const Interval domain = surfalign::domainOf(curve);
+  const Interval domain = nqv::domainOf(curve);
   const OwnedSpline displacement = form ? periodicThrough(moves, params, curve->dim, domain)
                                         : polynomialThrough(moves, params, curve->dim, domain);
   const OwnedSpline work(nq_bs_copy(curve));
   const auto moved = [&](double t) {
-    return surfalign::pointAt(curve, t) + surfalign::pointAt(displacement, t);
+    return nqv::pointAt(curve, t) + nqv::pointAt(displacement, t);
   };
   const std::span<const double> places(params, n);
   if (!displacement || !makeRoom(work, displacement)) return false;
-  if (surfalign::pointCount(work) < n)  // one for each target, however little they move
+  if (nqv::pointCount(work) < n)  // one for each target, however little they move
     for (double t : places) nq_bs_add_kn(t, 1, work);
   if (!fitToCurve(work, form, moved, places)) return false;
   return nq_bs_transfer(work, curve) == 0;

@@ -26,15 +26,15 @@ TEST(CurveStretch, SourcesGoToTheirTargets) {
     const shapes::Spline curve = shapes::spline(c.layout);
     double sources[6][3], targets[6][3], t[6];
     for (int k = 0; k < c.points; ++k) {
-      t[k] = surfalign::domainOf(curve).at(k, c.points);
+      t[k] = nqv::domainOf(curve).at(k, c.points);
       nq_eval1_0(t[k], curve, sources[k]);
-      surfalign::store(Vector(sources[k]) + Vector(1, 0.1 * k, 0.1 * (k % 2)), targets[k]);
+      nqv::store(Vector(sources[k]) + Vector(1, 0.1 * k, 0.1 * (k % 2)), targets[k]);
     }
     ASSERT_TRUE(curveStretch(curve, c.points, sources, targets, t, false, false));
     shapes::expectSound(curve);
     EXPECT_EQ(nq_set_form_bs(curve), c.layout.form);
     for (int k = 0; k < c.points; ++k)
-      EXPECT_LT(distance(surfalign::pointAt(curve, t[k]), Vector(targets[k])), 1e-9);
+      EXPECT_LT(distance(nqv::pointAt(curve, t[k]), Vector(targets[k])), 1e-9);
   }
 }
 

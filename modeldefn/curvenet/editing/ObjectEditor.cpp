@@ -3,7 +3,7 @@
 #include "krLinear/Range.h"
 #include "krLinear/operations.h"
 #include "modeldefn/curvenet/editing/ConstraintSolver.h"
-#include "modeldefn/surfalign/rows/Geometry.h"
+#include "modeldefn/nqvalues/Geometry.h"
 
 namespace krModeling {
 namespace {
@@ -13,8 +13,8 @@ std::array<double, 2> padded(const double* param, int count) {
 }
 
 bool hasFiniteTargets(const Constraint* c) {
-  using surfalign::Vec;
-  return surfalign::isFinite(Vec(c->pos) + (c->has_tangent() ? c->magn * Vec(c->dir) : Vec()));
+  using nqv::Vec;
+  return nqv::isFinite(Vec(c->pos) + (c->has_tangent() ? c->magn * Vec(c->dir) : Vec()));
 }
 
 // From corner to corner of a box round the control points and the targets, and on along tangents,

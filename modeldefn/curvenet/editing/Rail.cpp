@@ -3,15 +3,15 @@
 #include <cstdio>
 
 #include "krNQ/functions.h"
-#include "modeldefn/surfalign/rows/Geometry.h"
+#include "modeldefn/nqvalues/Geometry.h"
 #include "nq/nq_topo.h"
 
 namespace krModeling {
 namespace {
 
-using surfalign::domainOf;
-using surfalign::pointAt;
-using surfalign::Vec;
+using nqv::domainOf;
+using nqv::pointAt;
+using nqv::Vec;
 
 enum IsoLineType { kVMin = 0, kUMax = 1, kVMax = 2, kUMin = 3 };
 
@@ -103,9 +103,9 @@ Rail::Surface Rail::computeBiRail(Curve rib, Curve rail1, Curve rail2) {
 
 bool Rail::areCurvesParallel(Curve a, Curve b) {
   if (!a || !b) return false;
-  const auto [start, tangent] = surfalign::evaluate(a.get(), domainOf(a.get()).t0);
-  const double nearest = surfalign::closestParameter(b.get(), start);
-  return tangent * surfalign::evaluate(b.get(), nearest).derivative > 0;
+  const auto [start, tangent] = nqv::evaluate(a.get(), domainOf(a.get()).t0);
+  const double nearest = nqv::closestParameter(b.get(), start);
+  return tangent * nqv::evaluate(b.get(), nearest).derivative > 0;
 }
 
 void Rail::print() const {

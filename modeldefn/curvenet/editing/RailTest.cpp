@@ -23,8 +23,7 @@ TEST(Rail, EachLineOfAMonorailLiesUnderItsCurve) {
     for (int k = 0; k < 4; ++k)
       for (double f : {0.0, 0.3, 1.0}) {
         const Vector uv = at(lines[k].get(), f);
-        EXPECT_LT(distance(surfalign::pointAt(surface.get(), uv.x, uv.y), at(curves[k].get(), f)),
-                  1e-3);
+        EXPECT_LT(distance(nqv::pointAt(surface.get(), uv.x, uv.y), at(curves[k].get(), f)), 1e-3);
       }
     EXPECT_LT(distance(at(rail.getRib2().get(), reversed / 2), {9, -9, 3}), 1e-9);
     EXPECT_TRUE(Rail::areCurvesParallel(rail.getRail1(), rail.getRail2()));

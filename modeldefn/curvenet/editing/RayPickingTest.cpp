@@ -13,8 +13,8 @@ using krLinear::Normal;
 Face addWallOnAFold(Topology& t) {
   const Face face = addPolygon(t, {{2, 0, 1}, {2, 1, 1}, {2, 1, 2}, {2, 0, 2}});
   const Vector corners[] = {{2, -3, 0}, {2, 3, 0}, {-2, 3, 0}, {-2, -3, 0}};
-  const krNQ::OwnedSpline profile = surfalign::uniformSpline(1, 3);
-  surfalign::setControlPoints(profile, corners);
+  const krNQ::OwnedSpline profile = nqv::uniformSpline(1, 3);
+  nqv::setControlPoints(profile, corners);
   const krNQ::OwnedSurface fold(nq_srf_extr_bs(profile, &Vector::zAxis.x, 4, 0, 4));
   setSurfaceAndPullBack(t, tolerances(), face, compactSurface(fold), kModReplaced);
   return face;

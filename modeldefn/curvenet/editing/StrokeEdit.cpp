@@ -4,15 +4,15 @@
 #include "krNQ/functions.h"
 #include "modeldefn/curvenet/utilities/ControlPoints.h"
 #include "modeldefn/curvenet/utilities/SplineFit.h"
-#include "modeldefn/surfalign/rows/Geometry.h"
+#include "modeldefn/nqvalues/Geometry.h"
 
 namespace krModeling {
 namespace {
 
 using krLinear::Point;
 using krNQ::nqCompactSpline;
-using surfalign::closestParameter;
-using surfalign::pointAt;
+using nqv::closestParameter;
+using nqv::pointAt;
 
 // Beside weight 1 for each point; they set how stiff an edit feels.
 constexpr double kSmoothWeight = 0.001, kSameWeight = 0.4;
@@ -29,7 +29,7 @@ kr::Reference<nqCompactSpline> CurveEdit::edit(const Point& point, double t) con
 
 kr::Reference<nqCompactSpline> CurveEdit::edit(const kr::vector<Point>& stroke) const {
   const nq_spline* curve = m_kernelCurve.get();
-  if (stroke.isEmpty() || !surfalign::isSound(curve)) return new nqCompactSpline(m_curve);
+  if (stroke.isEmpty() || !nqv::isSound(curve)) return new nqCompactSpline(m_curve);
   krLinear::Range1d beside;
   for (const Point& point : stroke)
     beside.unite(krLinear::Range1d(closestParameter(curve, point.asVector())));

@@ -26,13 +26,13 @@ SurfaceEditor::SurfaceEditor(krNQ::nqCompactSurface& surface, int flags)
 }
 
 void SurfaceEditor::update_edge_constraint_type(int edge, ObjectEditorEdgeConstraintType type) {
-  KR_CHECK(surfalign::isEdge(edge));
+  KR_CHECK(nqv::isEdge(edge));
   m_heldRows[edge] = type;
   cleanup_solver();
 }
 
 ObjectEditorEdgeConstraintType SurfaceEditor::get_edge_constraint_type(int edge) const {
-  KR_CHECK(surfalign::isEdge(edge));
+  KR_CHECK(nqv::isEdge(edge));
   return ObjectEditorEdgeConstraintType(m_heldRows[edge]);
 }
 

@@ -22,15 +22,14 @@ TEST(SurfaceEditor, TiltsAndLiftsAPointWhileTheEdgesStay) {
   editor.update_constraint_dir(handle, &normal.x, 0.5);
   ASSERT_EQ(editor.doExecute(), 0);
   const OwnedSurface edited(surface.toNQ());
-  const auto now = surfalign::evaluate(edited, 0.2, 0.3, 1);
+  const auto now = nqv::evaluate(edited, 0.2, 0.3, 1);
   EXPECT_EQ(edited->degv, 5);
-  EXPECT_LT(distance(now.point, target), 1e-9);
-  EXPECT_LT(degreesBetween(cross(now.u, now.v), normal), 1e-7);
-  EXPECT_NEAR(now.u.length(), surfalign::evaluate(given, 0.2, 0.3, 1).u.length() / 2, 1e-8);
+  EXPECT_LT(distance(now.P, target), 1e-9);
+  EXPECT_LT(degreesBetween(cross(now.Su, now.Sv), normal), 1e-7);
+  EXPECT_NEAR(now.Su.length(), nqv::evaluate(given, 0.2, 0.3, 1).Su.length() / 2, 1e-8);
   EXPECT_LT(largestAlong([&](double f) {
               return distance(at(edited, f, 0), at(given, f, 0)) +
-                     distance(surfalign::evaluate(edited, 0, f, 1).u,
-                              surfalign::evaluate(given, 0, f, 1).u);
+                     distance(nqv::evaluate(edited, 0, f, 1).Su, nqv::evaluate(given, 0, f, 1).Su);
             }),
             1e-9);
   editor.revert_savedPositions();
@@ -58,7 +57,7 @@ TEST(SurfaceEditor, APlaceThatMustStayCantBeDragged) {
   const Vector up(0, 0, 1), target = Vector(free->pos) + up, beyond = Vector(held->pos) + up;
   editor.update_constraint_pos(free, &target.x);
   ASSERT_EQ(editor.doExecute(), 0);
-  EXPECT_LT(distance(surfalign::pointAt(OwnedSurface(surface.toNQ()), 0.5, 0.5), target), 1e-9);
+  EXPECT_LT(distance(nqv::pointAt(OwnedSurface(surface.toNQ()), 0.5, 0.5), target), 1e-9);
   const OwnedSurface before(surface.toNQ());
   editor.update_constraint_pos(held, &beyond.x);
   EXPECT_EQ(editor.doExecute(), 2);
@@ -79,7 +78,7 @@ TEST(SurfaceEditor, APoleThatIsHeldTwiceLetsTheRestBeDragged) {
   const Vector target = Vector(handle->pos) + Vector(0.4, -0.6, 0.6);
   editor.update_constraint_pos(handle, &target.x);
   ASSERT_EQ(editor.doExecute(), 0);
-  EXPECT_LT(distance(surfalign::pointAt(OwnedSurface(surface.toNQ()), 1.2, 3.6), target), 1e-9);
+  EXPECT_LT(distance(nqv::pointAt(OwnedSurface(surface.toNQ()), 1.2, 3.6), target), 1e-9);
 }
 
 TEST(SurfaceEditor, EdgesStayThoughTheKnotsRunOnBeyondThem) {
@@ -95,7 +94,7 @@ TEST(SurfaceEditor, EdgesStayThoughTheKnotsRunOnBeyondThem) {
   editor.update_constraint_pos(handle, &target.x);
   ASSERT_EQ(editor.doExecute(), 0);
   const OwnedSurface edited(surface.toNQ());
-  EXPECT_LT(distance(surfalign::pointAt(edited, uv[0], uv[1]), target), 1e-9);
+  EXPECT_LT(distance(nqv::pointAt(edited, uv[0], uv[1]), target), 1e-9);
   EXPECT_LT(largestAlong([&](double f) {
               return distance(at(edited, f, 0), at(given, f, 0)) +
                      distance(at(edited, 1, f), at(given, 1, f));

@@ -18,7 +18,7 @@ std::vector<double> castDown(const krGeom::CompactMesh& mesh, const std::vector<
     double t = 0;
     for (const krGeom::MeshCoord& coord : data.meshCoords[lengths.size()]) {
       const Point place = coord.evaluate(mesh.getVerticesRaw(), mesh.getTrianglesRaw());
-      EXPECT_LT(distance(place.asVector(), surfalign::pointAt(curve.get(), ++t)), 1e-5);
+      EXPECT_LT(distance(place.asVector(), nqv::pointAt(curve.get(), ++t)), 1e-5);
     }
     lengths.push_back(nq_len_bs(curve.get(), 0, nullptr));
   }

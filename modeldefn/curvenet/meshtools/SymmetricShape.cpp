@@ -3,8 +3,8 @@
 #include "krLinear/operations.h"
 #include "modeldefn/curvenet/meshtools/Rings.h"
 #include "modeldefn/curvenet/utilities/SplineFit.h"
+#include "modeldefn/nqvalues/Geometry.h"
 #include "modeldefn/surfalign/curvefit/ReNurb.h"
-#include "modeldefn/surfalign/rows/Geometry.h"
 
 namespace krModeling::TopoMesh {
 namespace {
@@ -32,8 +32,8 @@ OwnedSpline workingCurve(const krNQ::nqCompactSpline& curve, const Tolerances& t
 // Empty when there is none.
 Row spineOf(OwnedSpline curve, int mode) {
   if (mode == kSpineUnclamped) curve.reset(convertUniformMekCubicSplineToNMek(curve.release()));
-  if (!surfalign::isSound(curve) || mode < kSpineExtended || mode > kSpineEndsReplaced) return {};
-  const Row cvs = surfalign::controlPoints(curve);
+  if (!nqv::isSound(curve) || mode < kSpineExtended || mode > kSpineEndsReplaced) return {};
+  const Row cvs = nqv::controlPoints(curve);
   if (cvs.size() < kFewestPoints) return {};
   Row spine = cvs;
   const size_t last = cvs.size() - 1;

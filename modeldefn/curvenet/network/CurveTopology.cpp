@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "krNQ/functions.h"
-#include "modeldefn/surfalign/rows/Geometry.h"
+#include "modeldefn/nqvalues/Geometry.h"
 
 namespace krModeling::CNetCrvTopo {
 namespace {

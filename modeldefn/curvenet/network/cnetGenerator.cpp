@@ -3,7 +3,7 @@
 #include <unordered_map>
 
 #include "krNQ/functions.h"
-#include "modeldefn/surfalign/rows/Geometry.h"
+#include "modeldefn/nqvalues/Geometry.h"
 #include "nq/Ring.h"
 #include "nq/nq_fit.h"
 #include "nq/nq_topo.h"

@@ -13,7 +13,7 @@ constexpr double kDistTolerance = 0.0001, kAngTolerance = 0.001;
 
 bool hasSoundCurves(const Topology& topology) {
   for (const CNetCrvTopo::Curve* curve : topology.getCurves())
-    if (curve->spline && !(surfalign::isSound(curve->spline.get()) && curve->spline->dim == 3))
+    if (curve->spline && !(nqv::isSound(curve->spline.get()) && curve->spline->dim == 3))
       return false;
   return true;
 }

@@ -51,11 +51,11 @@ void CNetCornerData::PrintDU() const {
 }
 
 int CNetCornerData::AlignScaleTwist() {
-  for (const Vec& direction : {m_patch.u, m_patch.v, DU(0), DU(1)})
+  for (const Vec& direction : {m_patch.Su, m_patch.Sv, DU(0), DU(1)})
     if (!(direction.length() >= NQ_tol_dist)) return -1;
-  m_twistScale = inwardSign(kCornerU[m_corner]) * m_patch.u.length() *
-                 inwardSign(kCornerV[m_corner]) * m_patch.v.length();
-  m_twist = m_patch.uv / m_twistScale;
+  m_twistScale = inwardSign(kCornerU[m_corner]) * m_patch.Su.length() *
+                 inwardSign(kCornerV[m_corner]) * m_patch.Sv.length();
+  m_twist = m_patch.Suv / m_twistScale;
   return 0;
 }
 
@@ -77,13 +77,13 @@ void CNetCornerData::AssignTwist() {
   // Of the face's width. The cross derivative changes by at most a quarter of the twist.
   constexpr double kMostSideways = 2;
   if (m_twistScale == 0) return;
-  Vec change = m_twistScale * m_twist - m_patch.uv;
-  const Vec perpendicular = cross(m_patch.u, m_patch.v);
+  Vec change = m_twistScale * m_twist - m_patch.Suv;
+  const Vec perpendicular = cross(m_patch.Su, m_patch.Sv);
   const Vec sideways = across(change, unit(perpendicular));
-  const double width = perpendicular.length() / std::max(m_patch.u.length(), m_patch.v.length());
+  const double width = perpendicular.length() / std::max(m_patch.Su.length(), m_patch.Sv.length());
   change -= std::max(sideways.length() - kMostSideways * width, 0.0) * unit(sideways);
   addTwist(m_face->QuinticBezier(), m_corner, change);
-  m_patch.uv += change;
+  m_patch.Suv += change;
 }
 
 }  // namespace krModeling

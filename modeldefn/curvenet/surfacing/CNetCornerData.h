@@ -30,7 +30,7 @@ class CNetCornerData {
   // The derivatives of the edges at unit speed, away from the vertex.
   const Vector& DU(int i) const { return m_edges[i].first; }
   const Vector& DDU(int i) const { return m_edges[i].second; }
-  double cornerDerivsSize() const { return m_patch.u.length() + m_patch.v.length(); }
+  double cornerDerivsSize() const { return m_patch.Su.length() + m_patch.Sv.length(); }
   // 1 when the other corner lies across edge 0, 2 across edge 1, and that edge is to be tangent.
   int Adjacency(const CNetCornerData* other) const;
   // The edge's segment at the corner; null unless the edge is to be tangent.
@@ -54,7 +54,7 @@ class CNetCornerData {
   int m_corner = -1;
   bool m_ordered = false;
   std::array<CNetCurvePoint, 2> m_edges;
-  surfalign::SurfacePoint m_patch;
+  nqv::SurfacePoint m_patch;
   Vector m_twist;
   double m_twistScale = 0;  // 0 until the twist is aligned
 };

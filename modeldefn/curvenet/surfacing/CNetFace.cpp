@@ -71,18 +71,18 @@ std::optional<CNetFace::NormalPartials> CNetFace::SrfCornerNorm(int corner) cons
 
 // What rounding leaves of a derivative at a pole is no direction.
 std::optional<CNetFace::NormalPartials> CNetFace::calcSrfN_Nu_Nv(const SurfacePoint& at) {
-  const double speedU = at.u.length(), speedV = at.v.length();
+  const double speedU = at.Su.length(), speedV = at.Sv.length();
   if (std::min(speedU, speedV) < NQ_tol_dist) {
-    const Vec limit = unit(speedV <= speedU ? cross(at.u, at.uv) : cross(at.uv, at.v));
+    const Vec limit = unit(speedV <= speedU ? cross(at.Su, at.Suv) : cross(at.Suv, at.Sv));
     if (limit == Vec()) return {};
     return NormalPartials{limit, {}, {}, true};
   }
-  const Vec perpendicular = cross(at.u, at.v);
+  const Vec perpendicular = cross(at.Su, at.Sv);
   const double area = perpendicular.length();
   if (!(area >= NQ_tol_mach10)) return {};
   const Vec normal = perpendicular / area;
-  return NormalPartials{normal, across(cross(at.uu, at.v) + cross(at.u, at.uv), normal) / area,
-                        across(cross(at.uv, at.v) + cross(at.u, at.vv), normal) / area};
+  return NormalPartials{normal, across(cross(at.Suu, at.Sv) + cross(at.Su, at.Suv), normal) / area,
+                        across(cross(at.Suv, at.Sv) + cross(at.Su, at.Svv), normal) / area};
 }
 
 bool CNetFace::TwinQuinticBezierExists(const CNetEdgeSegment* segment) {
@@ -119,8 +119,8 @@ bool CNetFace::Detect_vertex_N_error(int side, int segment) const {
     const auto own = EdgeSegmentEndNorm(*this, side, segment, end);
     if (!own) return false;
     const auto twin = EdgeSegmentEndTwinNorm(*this, side, segment, end);
-    return twin &&
-           (own->normal * twin->normal < 0 || sineBetween(own->normal, twin->normal) > kOneDegree);
+    return twin && (own->normal * twin->normal < 0 ||
+                    sineOrUpright(own->normal, twin->normal) > kOneDegree);
   });
 }
 

@@ -4,7 +4,7 @@
 
 #include "kr/ReferenceCount.h"
 #include "modeldefn/curvenet/surfacing/CNetEdge.h"
-#include "modeldefn/surfalign/rows/Geometry.h"
+#include "modeldefn/nqvalues/Geometry.h"
 
 namespace krModeling {
 
@@ -16,7 +16,7 @@ class CNetFaceInfo;
 class CNetFace {
  public:
   using Vector = krLinear::Vector;
-  using SurfacePoint = surfalign::SurfacePoint;
+  using SurfacePoint = nqv::SurfacePoint;
 
   // A unit normal and its partial derivatives.
   struct NormalPartials {

@@ -495,8 +495,8 @@ TEST(QuinticPatch, IsExactForACubicCoonsPatchAndCanBeFlattened) {
   const SurfacePoint before = evaluate(face.QuinticBezier(), 1, 1, 2);
   face.Adjust_QuinticBezier_crn_P2(2, 2, CNetNetworkSegment::kAlongDirection, {0.6, 0, 0.8});
   const SurfacePoint after = evaluate(face.QuinticBezier(), 1, 1, 2);
-  EXPECT_LT(distance(after.uu, across(before.uu, {0.6, 0, 0.8})), 1e-9);
-  EXPECT_LT(distance(after.uv, before.uv), 1e-9);
+  EXPECT_LT(distance(after.Suu, across(before.Suu, {0.6, 0, 0.8})), 1e-9);
+  EXPECT_LT(distance(after.Suv, before.Suv), 1e-9);
 }
 
 TEST(CNetCornerData, ARibbonAtATJunctionHasTheCornersNormal) {

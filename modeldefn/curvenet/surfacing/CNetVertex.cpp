@@ -71,7 +71,7 @@ std::optional<Vec> contactTwist(const CNetCornerData& corner, int i) {
   const SurfacePoint at = evaluate(surface, u, v, 2);
   const Vec along = corner.DU(i), other = corner.DU(1 - i);
   const auto partials = CNetFace::calcSrfN_Nu_Nv(at);
-  const auto velocity = decompose(at.u, at.v, along);
+  const auto velocity = decompose(at.Su, at.Sv, along);
   if (!partials || partials->atPole || !velocity) return {};
 
   const Vec normal = unit(cross(corner.DU(0), corner.DU(1)));

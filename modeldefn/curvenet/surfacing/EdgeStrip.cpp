@@ -21,12 +21,12 @@ OwnedSurface ExtractEdgeStrip(const nq_surface* surface, int side) {
 void AlignStripToNormal(nq_surface* strip, double t, const Vec& normal) {
   constexpr double kLeastSpan = 0.001;  // nearer to a corner there is no room to bend
   const SurfacePoint at = evaluate(strip, t, 0, 1);
-  const Vec wanted = unit(across(normal, unit(at.u)));
+  const Vec wanted = unit(across(normal, unit(at.Su)));
 
   // A bump that is level at t and at both ends.
   OwnedSpline bump = uniformSpline(3, 1);
   if (nq_bs_add_knot(t, 2, bump, kLeastSpan) != 2) return;
-  const Vec height = -(at.v * wanted) * wanted;
+  const Vec height = -(at.Sv * wanted) * wanted;
   setControlPoints(bump, std::array{Vec(), Vec(), height, height, Vec(), Vec()});
 
   const OwnedSpline row(zs_get_CV_row_from_srf(strip, 0, 1));

@@ -46,8 +46,8 @@ struct Crossing {
 
 Crossing crossingAt(const nq_surface* surface, double u, double v) {
   const SurfacePoint at = evaluate(surface, u, v, 1);
-  const Vec alongU = unit(at.u), alongV = unit(at.v);
-  return {u, v, {alongU, alongV}, {across(at.v, alongU), across(at.u, alongV)}};
+  const Vec alongU = unit(at.Su), alongV = unit(at.Sv);
+  return {u, v, {alongU, alongV}, {across(at.Sv, alongU), across(at.Su, alongV)}};
 }
 
 // Whether what lies across a parameter line changes sides between two points, through a narrow

@@ -61,7 +61,7 @@ FitStatus measure(const CNetNetworkSegment& segment) {
     const auto [twinU, twinV] = *twinFoot;
     const Vec onTwin = pointAt(twin, twinU, twinV), twinNormal = normalAt(twin, twinU, twinV);
     const bool apart = !contact && normal * twinNormal < 0;
-    const double sine = apart ? std::numbers::pi / 2 : sineBetween(normal, twinNormal);
+    const double sine = apart ? std::numbers::pi / 2 : sineOrUpright(normal, twinNormal);
     status = worseOf(status, statusOf((onCurve - onOwn).length(), (onOwn - onTwin).length(), sine));
   }
   return status;

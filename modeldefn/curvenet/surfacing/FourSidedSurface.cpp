@@ -41,7 +41,7 @@ double CNetFace::AssignComplexityNum() const {
       const SurfacePoint at = evaluate(surface, u, v, 2);
       double k1 = 0, k2 = 0;
       nq_curva_srf(u, v, surface, &k1, &k2);
-      sum += curvature(at.u, at.uu) + curvature(at.v, at.vv) + std::abs(k1) + std::abs(k2);
+      sum += curvature(at.Su, at.Suu) + curvature(at.Sv, at.Svv) + std::abs(k1) + std::abs(k2);
     }
   return sum / 12;  // the principal curvatures of a point count as one
 }

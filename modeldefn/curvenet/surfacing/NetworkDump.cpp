@@ -1,7 +1,7 @@
 #include <cstdio>
 
 #include "modeldefn/curvenet/surfacing/CNetInterface.h"
-#include "modeldefn/surfalign/rows/Geometry.h"
+#include "modeldefn/nqvalues/Geometry.h"
 
 namespace krModeling {
 namespace {

@@ -2,7 +2,7 @@
 
 #include "krOS/ProtectedWrite.h"
 #include "modeldefn/curvenet/surfacing/CNetInterface.h"
-#include "modeldefn/surfalign/rows/Geometry.h"
+#include "modeldefn/nqvalues/Geometry.h"
 
 // An interface's test file. Numbers are 32-bit integers and doubles in the kernel's binary form;
 // each list starts with its count. No two objects have the same id, and none has 0.

@@ -98,7 +98,7 @@ std::optional<EndNormal> EdgeSegmentEndTwinNorm(const CNetFace& face, int side, 
   if (!twin) return {};
   const auto partials = CNetFace::calcSrfN_Nu_Nv(*twin);
   if (partials && partials->atPole) return EndNormal{partials->normal, {}};
-  const auto velocity = decompose(twin->u, twin->v, segment.Eval(t).first);
+  const auto velocity = decompose(twin->Su, twin->Sv, segment.Eval(t).first);
   if (!partials || !velocity) return {};
   return EndNormal{partials->normal, velocity->a * partials->u + velocity->b * partials->v};
 }

@@ -24,10 +24,10 @@ std::optional<EndNormal> EdgeSegmentEndTwinNorm(const CNetFace& face, int side, 
 
 // Over the side's parameter. Both are null when some segment's end has no normal.
 struct NormalCurves {
-  surfalign::OwnedCurve normal;  // not of unit length; for where no neighbour has a surface yet
+  nqv::OwnedCurve normal;  // not of unit length; for where no neighbour has a surface yet
   // What turns a neighbour's normals into the face's own at the corners. It fades within about a
   // tenth of a segment, and is null when they agree.
-  surfalign::OwnedCurve correction;
+  nqv::OwnedCurve correction;
 };
 NormalCurves EdgeNormalCurve(const CNetFace& face, int side);
 

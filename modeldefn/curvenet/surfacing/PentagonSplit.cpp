@@ -53,7 +53,7 @@ Candidate candidateAt(const std::vector<OwnedSpline>& sides, int split, double t
   candidate.cornerNormal = unit(cross(behind, before));
   candidate.score = cornerBisectScore(start.point - end.point, -end.derivative, before, behind);
   if (candidate.score > 0)
-    candidate.score *= sineBetween(unit(evaluate(side(0), t).derivative), unit(start.derivative));
+    candidate.score *= sineOrUpright(unit(evaluate(side(0), t).derivative), unit(start.derivative));
   return candidate;
 }
 

@@ -42,8 +42,8 @@ std::array<SurfacePoint, 4> cornersOf(const CNetFace& face) {
     corners[c] = {alongU.point, alongU.first, alongV.first, alongU.second, {}, alongV.second};
   }
   for (int c = 0; c < 4; ++c)
-    corners[c].uv =
-        collapsed && !kCornerU[c] ? corners[3].u - corners[0].u : coonsTwist(corners, c);
+    corners[c].Suv =
+        collapsed && !kCornerU[c] ? corners[3].Su - corners[0].Su : coonsTwist(corners, c);
   return corners;
 }
 
@@ -52,8 +52,8 @@ std::array<SurfacePoint, 4> cornersOf(const CNetFace& face) {
 Vec surfacing::coonsTwist(const std::array<SurfacePoint, 4>& corners, int corner) {
   const auto [left, right] = cornersAlongU(corner);
   const auto [bottom, top] = cornersAlongV(corner);
-  const Vec warp = (corners[2].point - corners[3].point) - (corners[1].point - corners[0].point);
-  return (corners[top].u - corners[bottom].u) + (corners[right].v - corners[left].v) - warp;
+  const Vec warp = (corners[2].P - corners[3].P) - (corners[1].P - corners[0].P);
+  return (corners[top].Su - corners[bottom].Su) + (corners[right].Sv - corners[left].Sv) - warp;
 }
 
 // Only the point next to the corner decides the twist; the three behind it keep the patch fair.
@@ -75,15 +75,15 @@ void CNetFace::ComputeQuinticBezier() {
     const SurfacePoint& at = corners[c];
     const auto [left, right] = cornersAlongU(c);
     const auto [bottom, top] = cornersAlongV(c);
-    const Vec uuv = corners[top].uu - corners[bottom].uu,
-              uvv = corners[right].vv - corners[left].vv;
+    const Vec uuv = corners[top].Suu - corners[bottom].Suu,
+              uvv = corners[right].Svv - corners[left].Svv;
     for (int i = 0; i < 3; ++i)
       for (int j = 0; j < 3; ++j) {
         const double du = stepU(c, i), dv = stepV(c, j);
-        Vec offset = du * at.u + dv * at.v + du * dv * at.uv;
-        if (i == 2) offset += kSecondStep * (at.uu + dv * uuv);
-        if (j == 2) offset += kSecondStep * (at.vv + du * uvv);
-        store(at.point + offset, pointInside(net, c, i, j));
+        Vec offset = du * at.Su + dv * at.Sv + du * dv * at.Suv;
+        if (i == 2) offset += kSecondStep * (at.Suu + dv * uuv);
+        if (j == 2) offset += kSecondStep * (at.Svv + du * uvv);
+        store(at.P + offset, pointInside(net, c, i, j));
       }
   }
   nq_boxdel(m_quintic);
@@ -99,7 +99,7 @@ void CNetFace::Adjust_QuinticBezier_crn_P2(int side, int corner,
     return;
   const bool alongU = directionOf(side) == 0;
   const SurfacePoint at = evaluate(m_quintic, kCornerU[corner], kCornerV[corner], 2);
-  const Vec second = alongU ? at.uu : at.vv;
+  const Vec second = alongU ? at.Suu : at.Svv;
   const Vec unwanted = mode == CNetNetworkSegment::kWholly ? second : (second * normal) * normal;
   double* point = pointInside(ControlNet(m_quintic), corner, alongU ? 2 : 0, alongU ? 0 : 2);
   store(Vec(point) - kSecondStep * unwanted, point);

@@ -65,9 +65,9 @@ SideSampler::SideSampler(const CNetFace& face, int side)
     patch[c] = evaluate(face.QuinticBezier(), kCornerU[c], kCornerV[c], 2);
   for (CNetEnd end : kBothEnds) {
     const int own = cornerAt(side, end), other = cornerAt(oppositeSide(side), end);
-    m_corners[int(end)] = {directionOf(side) == 0 ? patch[own].v : patch[own].u,
-                           inwardSign(levelOf(side)) * (patch[other].point - patch[own].point),
-                           patch[own].uv - coonsTwist(patch, own)};
+    m_corners[int(end)] = {directionOf(side) == 0 ? patch[own].Sv : patch[own].Su,
+                           inwardSign(levelOf(side)) * (patch[other].P - patch[own].P),
+                           patch[own].Suv - coonsTwist(patch, own)};
   }
   if (m_edge.FinalContinuity() != 0) m_curves = EdgeNormalCurve(face, side);
   if (face.Edge(3)->IsDegenerate() && directionOf(side) == 0) m_curves.correction.reset();
@@ -104,7 +104,7 @@ SideTarget SideSampler::sample(double t, bool isLast) {
 
   SideTarget target;
   target.fromEdge = !twin && !isFirstOfSegment && !isLast;
-  target.point = twin ? mix(twin->point, curve.point, ownShare) : curve.point;
+  target.point = twin ? mix(twin->P, curve.point, ownShare) : curve.point;
   target.crossDerivative = crossDerivative(t, target.point);
   if (m_edge.FinalContinuity() == 0) return target;
 

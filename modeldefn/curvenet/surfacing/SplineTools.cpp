@@ -99,7 +99,7 @@ OwnedSurface cornerHermitePatch(const nq_surface* patch) {
       for (int i : {0, 1})
         for (int j : {0, 1}) {
           const double du = inwardSign(u) * i / 3, dv = inwardSign(v) * j / 3;
-          store(corner.point + du * corner.u + dv * corner.v + du * dv * corner.uv,
+          store(corner.P + du * corner.Su + dv * corner.Sv + du * dv * corner.Suv,
                 net.at(inwardIndex(u, i, 3), inwardIndex(v, j, 3)));
         }
     }

@@ -2,17 +2,17 @@
 
 #include <optional>
 
-#include "modeldefn/surfalign/rows/Geometry.h"
+#include "modeldefn/nqvalues/Geometry.h"
 
 // Small operations on kernel curves and surfaces that the stages of surfacing share. All are in
 // space; surfaces are over the unit square unless told otherwise.
 
 namespace krModeling::surfacing {
 
-using surfalign::OwnedSpline;
-using surfalign::OwnedSurface;
-using surfalign::SurfacePoint;
-using surfalign::Vec;
+using nqv::OwnedSpline;
+using nqv::OwnedSurface;
+using nqv::SurfacePoint;
+using nqv::Vec;
 
 double lengthOf(const nq_spline* spline);  // 0 when it can't be measured
 
@@ -21,11 +21,10 @@ OwnedSpline bezierOf(std::initializer_list<Vec> points);
 
 // The piecewise cubic through points with given derivatives, at rising parameters.
 OwnedSpline hermiteSpline(std::span<const double> parameters,
-                          std::span<const surfalign::CurvePoint> samples);
+                          std::span<const nqv::CurvePoint> samples);
 
 // A copy over the given interval, which may run the other way.
-OwnedSpline copyOnto(const nq_spline* spline, const surfalign::Interval& domain,
-                     bool reversed = false);
+OwnedSpline copyOnto(const nq_spline* spline, const nqv::Interval& domain, bool reversed = false);
 
 // One spline on [0, 1] of pieces that follow each other; each keeps its share of the parameter.
 // Small gaps are closed. Null without pieces.

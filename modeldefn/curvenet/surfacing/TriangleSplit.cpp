@@ -26,7 +26,7 @@ Vec blendSideNormal(const nq_spline* side, double t, const Vec& atStart, const V
   constexpr double kTenDegrees = std::numbers::pi / 18;
   const auto tangent = [&](double s) { return unit(evaluate(side, s).derivative); };
   const Vec start = tangent(0), end = tangent(1), here = tangent(t);
-  const double turned = sineBetween(here, start), toTurn = sineBetween(here, end);
+  const double turned = sineOrUpright(here, start), toTurn = sineOrUpright(here, end);
   const double share = turned + toTurn > kTenDegrees ? turned / (turned + toTurn) : t;
   const Vec a = unit(cross(atStart, start)), b = unit(cross(atEnd, end));
   constexpr double kOpposed = -0.5;  // cosine of 120 degrees
@@ -65,13 +65,13 @@ OwnedSpline projectChord(const nq_surface* patch, krLinear::Vector2 from,
   for (double s : parameters)
     for (int steps = 0;; ++steps) {
       const SurfacePoint at = evaluate(patch, from.x, from.y, 1);
-      const Vec u = across(at.u, direction), v = across(at.v, direction);
-      const Vec miss = across(start - at.point + s * chord, direction);
+      const Vec u = across(at.Su, direction), v = across(at.Sv, direction);
+      const Vec miss = across(start - at.P + s * chord, direction);
       const bool arrived = miss.length() <= kOnPatch * chord.length();
       const auto step = decompose(u, v, arrived ? chord : miss);
       if (!step || steps == kMostSteps) return {};
       if (arrived) {
-        samples.push_back({at.point, step->a * at.u + step->b * at.v});
+        samples.push_back({at.P, step->a * at.Su + step->b * at.Sv});
         break;
       }
       from = {Interval().clamp(from.x + step->a), Interval().clamp(from.y + step->b)};
@@ -86,7 +86,7 @@ OwnedSpline isoCurveUpTo(const nq_surface* patch, const krLinear::Vector2& end) 
   std::vector<CurvePoint> samples;
   for (double s : parameters) {
     const SurfacePoint at = evaluate(patch, end.x, s * end.y, 1);
-    samples.push_back({at.point, end.y * at.v});
+    samples.push_back({at.P, end.y * at.Sv});
   }
   return hermiteSpline(parameters, samples);
 }

@@ -79,8 +79,8 @@ std::optional<SurfacePoint> EvalTwinContactSurface(const CNetNetworkSegment& seg
   SurfacePoint at = evaluate(surface, (*foot)[0], (*foot)[1], 2);
   const auto partials = CNetFace::calcSrfN_Nu_Nv(at);
   if (partials && partials->normal * coonsNormalAt(segment, t) < 0) {
-    std::swap(at.u, at.v);
-    std::swap(at.uu, at.vv);
+    std::swap(at.Su, at.Sv);
+    std::swap(at.Suu, at.Svv);
   }
   return at;
 }

@@ -4,7 +4,7 @@
 
 #include "modeldefn/curvenet/utilities/BlendTargets.h"
 #include "modeldefn/curvenet/utilities/CurveSystem.h"
-#include "modeldefn/surfalign/rows/Geometry.h"
+#include "modeldefn/nqvalues/Geometry.h"
 
 // A minimum-energy spline. Geometric continuity is not linear in the control points, but that of
 // order k is once the derivatives below k are known. So the curve is solved once for each order,
@@ -14,7 +14,7 @@ namespace krModeling {
 namespace {
 
 using blend::Derivatives;
-using surfalign::Vec;
+using nqv::Vec;
 using Chain = std::span<BlendPoint>;
 
 int orderOf(const BlendPoint& point) {
@@ -87,7 +87,7 @@ std::vector<double> subdivide(const std::vector<double>& breaks, int pieces) {
   std::vector<double> finer{breaks.front()};
   for (size_t k = 1; k < breaks.size(); ++k)
     for (int i = 1; i <= pieces; ++i)
-      finer.push_back(surfalign::Interval{breaks[k - 1], breaks[k]}.at(i, pieces));
+      finer.push_back(nqv::Interval{breaks[k - 1], breaks[k]}.at(i, pieces));
   return finer;
 }
 
@@ -156,7 +156,7 @@ double chordSpeedAt(const BlendPoint& point) {
 int endOfTarget(const BlendPoint& point) {
   const nq_spline* target = point.surface ? point.uvCurve : point.curve;
   if (point.kind != BlendPoint::kAttached || !target) return 0;
-  const surfalign::Interval domain = surfalign::domainOf(target);
+  const nqv::Interval domain = nqv::domainOf(target);
   return (point.curveParam >= domain.t1 - NQ_tol_knot) -
          (point.curveParam <= domain.t0 + NQ_tol_knot);
 }
@@ -167,8 +167,8 @@ int endOfTarget(const BlendPoint& point) {
 Vec wayOn(const BlendPoint& point) {
   const Vec chord = Neighbours(point).chord();
   if (orderOf(point) > 0 && blend::choosesDirection(point))
-    return surfalign::unit(surfalign::across(chord, Vec(point.surfaceNormal)));
-  const Vec line = surfalign::unit(askedDirection(point));
+    return nqv::unit(nqv::across(chord, Vec(point.surfaceNormal)));
+  const Vec line = nqv::unit(askedDirection(point));
   const int end = point.prev && point.next ? 0 : endOfTarget(point);
   const double along = end ? (point.prev ? -end : end) : line * chord;
   return along < 0 ? -line : line;
@@ -247,7 +247,7 @@ bool solveTangents(const Blend_Geom_Curve& settings, Chain chain, nq_spline* spl
       const Vec way = wayOn(chain[k]);
       if (hasSpeed[k] || way == Vec::zero) continue;
       const double speed =
-          surfalign::evaluate(spline, chain[k].param).derivative * way / chordSpeedAt(chain[k]);
+          nqv::evaluate(spline, chain[k].param).derivative * way / chordSpeedAt(chain[k]);
       hasSpeed[k] = speed < kLeastSpeed || speed > kMostSpeed;
       changed = changed || hasSpeed[k];
     }
@@ -282,7 +282,7 @@ nq_spline* Blend_Geom_Curve::calculate() {
     if (orderOf(point) > 1 && blend::choosesDirection(point))
       blend::findTargetsOnSurface(point, point.surfaceMode == BlendPoint::kPlaneSection
                                              ? Vec(point.tangent)
-                                             : surfalign::evaluate(spline, point.param).derivative);
+                                             : nqv::evaluate(spline, point.param).derivative);
     highest = std::max(highest, orderOf(point));
   }
   // The highest derivative has a pass of its own only to be adjusted.

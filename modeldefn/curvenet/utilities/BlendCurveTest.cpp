@@ -4,9 +4,9 @@
 namespace krModeling::test {
 namespace {
 
-using surfalign::evaluate;
-using surfalign::pointAt;
-using surfalign::store;
+using nqv::evaluate;
+using nqv::pointAt;
+using nqv::store;
 
 void place(Blend_Geom_Curve& blend, const std::vector<Vector>& positions) {
   blend.allocPoints(int(positions.size()));
@@ -59,7 +59,8 @@ TEST(BlendCurve, ADirectionAcrossTheChordBendsTheCurve) {
 TEST(BlendCurve, LeadsOnFromTheEndsOfItsCurvesWithoutALoop) {
   for (double size : {0.01, 1.0, 100.0})
     for (int order : {1, 2, 3})
-      for (const auto& [first, last] : {std::pair(0.9, 0.6), {1.6, -1.44}, {2.4, 0.7}, {2.9, 2.8}}) {
+      for (const auto& [first, last] :
+           {std::pair(0.9, 0.6), {1.6, -1.44}, {2.4, 0.7}, {2.9, 2.8}}) {
         SCOPED_TRACE(testing::Message() << size << " " << order << " " << first);
         const Vector out[] = {{std::cos(first), std::sin(first), 0},
                               {std::cos(last), std::sin(last), 0}};
@@ -80,7 +81,7 @@ TEST(BlendCurve, LeadsOnFromTheEndsOfItsCurvesWithoutALoop) {
         EXPECT_LT(nq_len_bs(curve, 0, nullptr), 3 * size);
         const double ends[] = {*curve->first->kn, *curve->end->kn};
         for (int i : {0, 1})
-          EXPECT_LT(distance(surfalign::unit(evaluate(curve, ends[i]).derivative), out[i]), 1e-6);
+          EXPECT_LT(distance(nqv::unit(evaluate(curve, ends[i]).derivative), out[i]), 1e-6);
       }
 }
 
@@ -102,7 +103,7 @@ TEST(BlendCurve, KnotsFollowPointsAndSettings) {
     EXPECT_EQ(curve->n, c.spans);
     EXPECT_EQ(middle.param, c.param);
     if (c.spans == 3 && !c.uniform) {
-      EXPECT_EQ(surfalign::breaksOf(curve), (std::vector<double>{0, 2, 5, 9}));
+      EXPECT_EQ(nqv::breaksOf(curve), (std::vector<double>{0, 2, 5, 9}));
     }
     EXPECT_LT(distance(pointAt(curve, middle.param), {3, 0, 0}), 1e-9);
     EXPECT_LT(degreesBetween(evaluate(curve, middle.param).derivative, {1, 1, 0}), 1e-6);
@@ -144,7 +145,7 @@ TEST(BlendCurve, LeavesACurveWithTheOrderAskedFor) {
 TEST(BlendCurve, LeavesASurfaceInEveryMode) {
   const OwnedSurface surface = surfaceLike(hill, 5, 1, 1);
   const shapes::Spline uvCurve = shapes::bezier(2, {{0.3, 0.4}, {0.6, 0.5}, {0.7, 0.9}});
-  const Vector along = evaluate(surface, 0.3, 0.4, 1).u, aside = cross(along, Vector(0, 0.2, 1));
+  const Vector along = evaluate(surface, 0.3, 0.4, 1).Su, aside = cross(along, Vector(0, 0.2, 1));
   const struct {
     int surfaceMode, tangentMode;
     nq_spline* uvCurve;

@@ -1,6 +1,6 @@
 #include "modeldefn/curvenet/utilities/BlendTargets.h"
 
-#include "modeldefn/surfalign/rows/Geometry.h"
+#include "modeldefn/nqvalues/Geometry.h"
 
 // A curve on a surface is differentiated by putting the Taylor series of u and v into that of the
 // surface, which is Faà di Bruno's formula without its tables.
@@ -8,9 +8,9 @@
 namespace krModeling::blend {
 namespace {
 
-using surfalign::store;
-using surfalign::unit;
-using surfalign::Vec;
+using nqv::store;
+using nqv::unit;
+using nqv::Vec;
 
 constexpr int kTerms = BlendPoint::kHighestOrder + 1;
 constexpr double kFactorial[kTerms] = {1, 1, 2, 6, 24, 120};
@@ -107,7 +107,7 @@ Derivatives derivativesOf(const nq_spline* curve, double t, int order) {
 void findTargets(BlendPoint& point) {
   if (!point.surface)
     return storeAtUnitSpeed(point, derivativesOf(point.curve, point.curveParam, point.order));
-  store(surfalign::normalAt(point.surface, point.u, point.v), point.surfaceNormal);
+  store(nqv::normalAt(point.surface, point.u, point.v), point.surfaceNormal);
   if (point.uvCurve)
     storeAtUnitSpeed(point, alongUvCurve(point));
   else if (!choosesDirection(point))

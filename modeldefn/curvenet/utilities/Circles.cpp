@@ -3,7 +3,7 @@
 #include "krLinear/operations.h"
 #include "krNQ/functions.h"
 #include "modeldefn/fillet/tube/ApproxCircle.h"
-#include "modeldefn/surfalign/rows/Geometry.h"
+#include "modeldefn/nqvalues/Geometry.h"
 
 // Of all biarcs between two ends this takes the one whose four tangent arms are equally long.
 
@@ -22,7 +22,7 @@ constexpr double kDegreesPerRadian = 180 / std::numbers::pi;
 // Moves a circle that starts on the x axis and runs about z into the plane.
 OwnedSpline placeCircleInPlane(OwnedSpline circle, const ParamPlane& plane) {
   if (!circle || !plane.normal.isValid()) return {};
-  Normal x(surfalign::across(plane.u, plane.normal));
+  Normal x(nqv::across(plane.u, plane.normal));
   if (!x.isValid()) x = plane.normal.orthogonalVector();
   krLinear::AffineMatrix frame;
   frame.setFrame(plane.origin, x, cross(plane.normal, x), plane.normal);
@@ -52,9 +52,8 @@ Arc arcToPoint(const Point& start, const Normal& tangent, const Point& end) {
   } else if (tangent * chord > 0) {  // too flat for a centre: one span, which keeps the tangents
     const double arm = distance(start, end) / 3;
     const Vector from = start.asVector(), to = end.asVector();
-    arc.curve = surfalign::uniformSpline(kDegree, 1);
-    surfalign::setControlPoints(arc.curve,
-                                {{from, from + arm * tangent, to - arm * arc.endTangent, to}});
+    arc.curve = nqv::uniformSpline(kDegree, 1);
+    nqv::setControlPoints(arc.curve, {{from, from + arm * tangent, to - arm * arc.endTangent, to}});
   }
   return arc;
 }
@@ -114,8 +113,8 @@ bool biarc(const Point& p0, const Normal& t0, const Point& p1, const Normal& t1,
   if (!first.curve || !second.curve) return false;
 
   // With the same speed on both sides the joint's knot can go without bending the arcs.
-  const double speedIn = surfalign::evaluate(first.curve, 1).derivative.length();
-  const double speedOut = surfalign::evaluate(second.curve, 0).derivative.length();
+  const double speedIn = nqv::evaluate(first.curve, 1).derivative.length();
+  const double speedOut = nqv::evaluate(second.curve, 0).derivative.length();
   const double atJoint = 2 * speedIn / (speedIn + speedOut);
   if (std::min(atJoint, 2 - atJoint) < 2 * kSpans * NQ_tol_knot) return false;
   nq_bs_chv_ln(first.curve, 0, atJoint);

@@ -19,7 +19,7 @@ TEST(Circles, LieInTheirPlaneFromItsFirstAxisOn) {
   for (const auto& c : cases) {
     const auto miss = [&](double f) {
       const Point exact = plane.eval(0.4 * std::cos(c.angle * f), 0.4 * std::sin(c.angle * f));
-      return distance(surfalign::pointAt(c.curve.get(), f), exact.asVector());
+      return distance(nqv::pointAt(c.curve.get(), f), exact.asVector());
     };
     const auto offCircle = [&](double f) {
       return std::abs(distance(at(c.curve.get(), f), plane.origin.asVector()) - 2);

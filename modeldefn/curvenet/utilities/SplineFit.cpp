@@ -3,7 +3,7 @@
 #include "krNQ/SplineBasis.h"
 #include "modeldefn/curvenet/utilities/ControlPoints.h"
 #include "modeldefn/curvenet/utilities/CurveSystem.h"
-#include "modeldefn/surfalign/rows/Geometry.h"
+#include "modeldefn/nqvalues/Geometry.h"
 
 // Interpolation and approximation are least squares with exact side conditions; the systems are
 // banded, so a pass is linear in the points. Approximation alternates between solving, correcting
@@ -17,7 +17,7 @@ using krLinear::Point;
 using krLinear::Vector;
 using krNQ::nqCompactSpline;
 using krNQ::OwnedSpline;
-using surfalign::Interval;
+using nqv::Interval;
 using Points = kr::vector<Point>;
 using Params = kr::vector<double>;
 
@@ -51,7 +51,7 @@ struct FitPass {
 bool fitSplinePass(nq_spline* spline, const Points& points, const Params& params,
                    const FitPass& pass) {
   const int form = nq_get_form_bs(spline);
-  const Interval domain = surfalign::domainOf(spline);
+  const Interval domain = nqv::domainOf(spline);
   CurveSystem system(spline, form);
   system.require(domain.t0, 0, points.front().asVector());
   for (int i = 1; i + 1 < points.size(); ++i) system.wish(params[i], 0, points[i].asVector(), 1);
@@ -69,7 +69,7 @@ bool fitSplinePass(nq_spline* spline, const Points& points, const Params& params
 void reparameterizeByProjection(const nq_spline* spline, const Points& points, Params& params) {
   Params moved = params;
   for (int i = 1; i + 1 < points.size(); ++i) {
-    const auto [onCurve, derivative] = surfalign::evaluate(spline, params[i]);
+    const auto [onCurve, derivative] = nqv::evaluate(spline, params[i]);
     if (derivative.length2() < krLinear::epsilonTol) continue;
     moved[i] += (points[i].asVector() - onCurve) * derivative / derivative.length2();
   }
@@ -85,7 +85,7 @@ int worstSpan(const nq_spline* spline, const std::vector<double>& breaks, const 
   for (int i = 0; i < points.size(); ++i) {
     double t = params[i];
     NQI_getClosestPoint(spline, &points[i].x, 1, &t);
-    Vector gap = points[i].asVector() - surfalign::pointAt(spline, t);
+    Vector gap = points[i].asVector() - nqv::pointAt(spline, t);
     for (int c = spline->dim; c < 3; ++c) gap[c] = 0;
     const auto end = std::lower_bound(breaks.begin() + 1, breaks.end() - 1, t - NQ_tol_knot);
     if (gap.length() > largest && end[0] - end[-1] > 2 * NQ_tol_knot) {
@@ -99,7 +99,7 @@ int worstSpan(const nq_spline* spline, const std::vector<double>& breaks, const 
 // False when nothing had to be halved.
 bool refine(nq_spline* spline, const Points& points, const Params& params,
             const zsPointFitterSettings& settings) {
-  const std::vector<double> breaks = surfalign::breaksOf(spline);
+  const std::vector<double> breaks = nqv::breaksOf(spline);
   const int worst = worstSpan(spline, breaks, points, params, settings.fitTolerance);
   if (worst < 0) return false;
   const int before = spline->n;
@@ -226,7 +226,7 @@ kr::Reference<nqCompactSpline> reverseSubdivisionFit(const Points& points, int t
 
 nq_spline* convertUniformMekCubicSplineToNMek(krNQ::NQSharedHandle<nq_spline> spline) {
   const nq_spline* given = spline.get();
-  if (!surfalign::isSound(given)) return nullptr;
+  if (!nqv::isSound(given)) return nullptr;
   const krNQ::SplineBasis basis(given);
   const int spans = basis.spans();
   const double start = basis.start(), end = basis.end();
@@ -238,8 +238,7 @@ nq_spline* convertUniformMekCubicSplineToNMek(krNQ::NQSharedHandle<nq_spline> sp
     knots.push_back(knot);
   }
   OwnedSpline unclamped(nq_bs_array(basis.degree(), spans, knots.data(), given->dim));
-  if (!fitToCurve(unclamped, 0, [&](double t) { return surfalign::pointAt(given, t); }))
-    return nullptr;
+  if (!fitToCurve(unclamped, 0, [&](double t) { return nqv::pointAt(given, t); })) return nullptr;
   nq_set_form_bs(unclamped);
   return unclamped.release();
 }

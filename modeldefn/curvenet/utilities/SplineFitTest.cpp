@@ -124,7 +124,7 @@ TEST(SplineFit, ReverseSubdivisionUndoesSubdivision) {
   const OwnedSpline coarse = curveLike(wave, 3, 6), fine(nq_bs_copy(coarse));
   for (int i = 1; i < 24; ++i) nq_bs_add_kn(i / 24.0, 1, fine);
   kr::vector<Point> row;
-  for (const Vector& point : surfalign::controlPoints(fine)) row.append(asPoint(point));
+  for (const Vector& point : nqv::controlPoints(fine)) row.append(asPoint(point));
   const OwnedSpline back(reverseSubdivisionFit(row, 9)->toNQ());
   EXPECT_LT(shapes::distance(back.get(), coarse.get()), 1e-9);
 

@@ -31,7 +31,7 @@ TEST(ValueSpline, MeetsThePairsAndStaysBetweenThem) {
   for (const Pairs& pairs : cases) {
     const auto law = lawOf(pairs);
     ASSERT_TRUE(law);
-    const auto valueAt = [&](double t) { return surfalign::pointAt(law.get(), t).x; };
+    const auto valueAt = [&](double t) { return nqv::pointAt(law.get(), t).x; };
     Pairs row = pairs;
     row.insert(row.begin(), {0, pairs.front()[1]});
     row.push_back({1, pairs.back()[1]});
@@ -39,7 +39,7 @@ TEST(ValueSpline, MeetsThePairsAndStaysBetweenThem) {
       const auto [t0, v0] = row[k];
       const auto [t1, v1] = row[k + 1];
       EXPECT_NEAR(valueAt(t0), v0, 1e-9);
-      for (double t : surfalign::Interval{t0, t1}.divide(20))
+      for (double t : nqv::Interval{t0, t1}.divide(20))
         EXPECT_NEAR(valueAt(t), (v0 + v1) / 2, 0.501 * std::abs(v1 - v0) + 1e-8) << t;
     }
   }
@@ -52,7 +52,7 @@ TEST(ValueSpline, AClosedLawHasNoSeam) {
   } cases[] = {{{{0, 1}, {0.5, 4}, {1, 9}}, 1}, {{{0.5, 4}, {1, 9}}, 9}, {{{0.2, 1}, {0.8, 3}}, 2}};
   for (const auto& c : cases) {
     const auto law = lawOf(c.pairs, true);
-    const auto start = surfalign::evaluate(law.get(), 0), end = surfalign::evaluate(law.get(), 1);
+    const auto start = nqv::evaluate(law.get(), 0), end = nqv::evaluate(law.get(), 1);
     EXPECT_NEAR(start.point.x, c.atSeam, 1e-9);
     EXPECT_NEAR(end.point.x, c.atSeam, 1e-9);
     EXPECT_NEAR(start.derivative.x, end.derivative.x, 1e-8);
@@ -60,7 +60,7 @@ TEST(ValueSpline, AClosedLawHasNoSeam) {
 }
 
 TEST(ValueSpline, SortsSeveralValuesOverACurvesDomain) {
-  ValueSpline law(surfalign::uniformSpline(3, 2, {10, 30}), 4);
+  ValueSpline law(nqv::uniformSpline(3, 2, {10, 30}), 4);
   law.AddValuePairs({{25, {1, 2, 3, 4}}, {15, {9, 9, 9, 9}}, {15, {4, 3, 2, 1}}, {20, 4}});
   law.RemoveValuePair(20);
   law.setModified(false);

@@ -8,7 +8,7 @@ namespace msf {
 namespace {
 
 Interval chainRange(const nq_crvl* chain) {
-  return {domainOf(chain->first->crv).lo, domainOf(chain->first->prev->crv).hi};
+  return {domainOf(chain->first->crv).t0, domainOf(chain->first->prev->crv).t1};
 }
 
 // The range from the first place where either chain changes its surface to the last.
@@ -18,9 +18,9 @@ std::optional<Interval> zs_msf_trim_chain_srf_change_u(const OwnedCurveList (&ch
     for (const nq_crvs* member : members(chain)) {
       if (member->next == chain->first || member->crv->first->tag == member->next->crv->first->tag)
         continue;
-      const double u = domainOf(member->crv).hi;
+      const double u = domainOf(member->crv).t1;
       changes =
-          changes ? Interval{std::min(changes->lo, u), std::max(changes->hi, u)} : Interval{u, u};
+          changes ? Interval{std::min(changes->t0, u), std::max(changes->t1, u)} : Interval{u, u};
     }
   return changes;
 }
@@ -46,8 +46,8 @@ void addPatch(const zs_msf_header* source, const OwnedCurveList (&chains)[2], in
   const int side = end ? ends[1] < ends[0] : ends[1] > ends[0];
   const nq_surface* fillet = (end ? source->filSrf->first->prev : source->filSrf->first)->srf;
   const Interval v = surfaceDomainOf(fillet).v;
-  const double lo[] = {std::min(ends[0], ends[1]), side ? v.middle() : v.lo};
-  const double hi[] = {std::max(ends[0], ends[1]), side ? v.hi : v.middle()};
+  const double lo[] = {std::min(ends[0], ends[1]), side ? v.middle() : v.t0};
+  const double hi[] = {std::max(ends[0], ends[1]), side ? v.t1 : v.middle()};
   EndPatch& patch = plan.patches[2 * end + side];
   patch.srf.reset(nq_srf_sub_uvbox(lo, hi, fillet));
   if (!patch.srf) return;
@@ -66,7 +66,7 @@ void addPatch(const zs_msf_header* source, const OwnedCurveList (&chains)[2], in
 AlignPlan zs_msf_eAlign_align_data(const zs_msf_header* source, const OwnedCurveList (&chains)[2],
                                    const AlignCodes& codes) {
   const Interval a = chainRange(chains[0]), b = chainRange(chains[1]);
-  const Interval common{std::max(a.lo, b.lo), std::min(a.hi, b.hi)};
+  const Interval common{std::max(a.t0, b.t0), std::min(a.t1, b.t1)};
   const auto changes = zs_msf_trim_chain_srf_change_u(chains);
   const bool start = codes[kAtStart] != kUnaligned, end = codes[kAtEnd] != kUnaligned;
 
@@ -81,11 +81,11 @@ AlignPlan zs_msf_eAlign_align_data(const zs_msf_header* source, const OwnedCurve
 
   // An aligned end takes a tenth of the fillet, or half the way to the first change of surface.
   const Interval kept = changes
-                            ? Interval{(common.lo + changes->lo) / 2, (changes->hi + common.hi) / 2}
+                            ? Interval{(common.t0 + changes->t0) / 2, (changes->t1 + common.t1) / 2}
                             : Interval{common.at(0.1), common.at(0.9)};
   plan.data.align_flag = 1;
-  plan.data.range_b[0] = start ? kept.lo : std::min(a.lo, b.lo);
-  plan.data.range_b[1] = end ? kept.hi : std::max(a.hi, b.hi);
+  plan.data.range_b[0] = start ? kept.t0 : std::min(a.t0, b.t0);
+  plan.data.range_b[1] = end ? kept.t1 : std::max(a.t1, b.t1);
   return plan;
 }
 

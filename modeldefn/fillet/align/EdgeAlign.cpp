@@ -38,7 +38,7 @@ void zs_msf_filSrf_join_seam(nq_surface* before, nq_surface* behind) {
   nq_snd* a = before->first;
   while (a->nu) a = a->nu;
   for (nq_snd* b = behind->first; a && b; a = a->nv, b = b->nv) {
-    put((Vector(a->crd) + Vector(b->crd)) / 2, a->crd);
+    store((Vector(a->crd) + Vector(b->crd)) / 2, a->crd);
     std::copy_n(a->crd, 3, b->crd);
   }
   nq_boxdel(before);
@@ -56,7 +56,7 @@ bool reachesSeam(nq_surface* aligned, const nq_surface* replaced, int end, doubl
     nq_eval2_0(old.u.at(!end), old.v.at(side), replaced, Q);
     if (!(distance(Vector(P.xyz), Vector(Q.xyz)) <= kSeamGap * tol)) return false;
   }
-  return nq_srf_chv_lnu(aligned, end ? old.u.lo : own.u.lo, end ? own.u.hi : old.u.hi) == 0;
+  return nq_srf_chv_lnu(aligned, end ? old.u.t0 : own.u.t0, end ? own.u.t1 : old.u.t1) == 0;
 }
 
 // Aligns one end with its surface alone, which it replaces in `plain`. Returns the run's result.

@@ -70,12 +70,12 @@ class TargetFinder {
       for (double u : m_plan.data.range_b) insert(zs_msf_eAlign_target_dir(u, kAlong));
     const zs_msf_freeRail* rails = m_record->freeRail;
     const Interval range = rangeOf(rails, m_side);
-    insert(zs_msf_eAlign_target_dir(range.lo, kAtStart));
+    insert(zs_msf_eAlign_target_dir(range.t0, kAtStart));
     for (const zs_msf_freeRail_piece* piece : rails->pieces(m_side))
       if (followsEdges(m_plan.codes[kAlong]) && piece->next != rails->first(m_side) &&
           piece->next->srf_entry != piece->srf_entry)
-        insert(zs_msf_eAlign_target_dir(domainOf(piece->uv_crv).hi, kAlong));
-    insert(zs_msf_eAlign_target_dir(range.hi, kAtEnd));
+        insert(zs_msf_eAlign_target_dir(domainOf(piece->uv_crv).t1, kAlong));
+    insert(zs_msf_eAlign_target_dir(range.t1, kAtEnd));
     return std::move(m_targets);
   }
 

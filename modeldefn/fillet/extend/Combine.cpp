@@ -53,11 +53,11 @@ bool canBeCombined(const nq_surface* srf) { return srf && srf->dim == 3 && !srf-
 nq_surface* zs_msf_combine_fillets_umax(int testOnly, const nq_surface* A, const nq_surface* B,
                                         double tol) {
   if (!canBeCombined(A) || !canBeCombined(B)) return nullptr;
-  const double start = surfaceDomainOf(A).u.lo;
-  const Interval piece{surfaceDomainOf(A).u.hi, surfaceDomainOf(B).u.hi};
+  const double start = surfaceDomainOf(A).u.t0;
+  const Interval piece{surfaceDomainOf(A).u.t1, surfaceDomainOf(B).u.t1};
   OwnedSurface E(nq_srf_copy(A));
-  if (!(piece.length() > NQ_tol_knot) || nq_srf_xtd_u_right(E, piece.hi) != 0) return nullptr;
-  const double run = straightRun(E, piece.lo, piece.length());
+  if (!(piece.length() > NQ_tol_knot) || nq_srf_xtd_u_right(E, piece.t1) != 0) return nullptr;
+  const double run = straightRun(E, piece.t0, piece.length());
   if (run > piece.length() - NQ_tol_knot && B->nsu == 1 && endTogether(E, B, 0.1 * tol))
     return E.release();
   if (testOnly) return nullptr;
@@ -66,12 +66,12 @@ nq_surface* zs_msf_combine_fillets_umax(int testOnly, const nq_surface* A, const
   if (nq_srf_xtd_u_left(F, start) != 0 || nq_srf_compat(E.address(), F.address(), nullptr) != 0)
     return nullptr;
   const std::vector<double> knots = distinctKnotsInU(E);
-  const double nextKnot = *std::ranges::upper_bound(knots, piece.lo + NQ_tol_knot / 2);
+  const double nextKnot = *std::ranges::upper_bound(knots, piece.t0 + NQ_tol_knot / 2);
   const double width =
-      std::min(std::max(run, kLeastBlend * (piece.hi - start)), nextKnot - piece.lo);
-  double knot = piece.lo;
+      std::min(std::max(run, kLeastBlend * (piece.t1 - start)), nextKnot - piece.t0);
+  double knot = piece.t0;
   for (int i = 0; i < E->degu; ++i) {
-    knot = piece.lo + width * i / E->degu;
+    knot = piece.t0 + width * i / E->degu;
     for (nq_surface* srf : {E.get(), F.get()}) nq_srf_add_knu(knot, 1, srf, NQ_tol_knot);
   }
   if (E->nsu != F->nsu) return nullptr;

@@ -40,10 +40,10 @@ double zs_msf_srf_cv_len(const nq_surface* srf) {
 double zs_msf_srf_u_normal_turn(const nq_surface* srf) {
   const auto [u, v] = surfaceDomainOf(srf);
   double largest = 0;
-  for (double edge : {v.lo, v.hi}) {
+  for (double edge : {v.t0, v.t1}) {
     Triple M, N;
-    if (nq_eval2_0normal(u.lo, edge, srf, 1, nullptr, M) != 0 ||
-        nq_eval2_0normal(u.hi, edge, srf, 1, nullptr, N) != 0)
+    if (nq_eval2_0normal(u.t0, edge, srf, 1, nullptr, M) != 0 ||
+        nq_eval2_0normal(u.t1, edge, srf, 1, nullptr, N) != 0)
       return std::numbers::pi;
     largest = std::max(largest, radiansBetween(Vector(M.xyz), Vector(N.xyz)));
   }
@@ -102,7 +102,7 @@ class Step {
   // A straight strip that continues the fillet; its parameter is its length.
   OwnedSurface straight(double length) const {
     OwnedSurface strip(nq_srf_edge_dir(m_S, m_side ? 1 : 3, length));
-    if (nq_srf_chv_lnu(strip, rangeOf(length).lo, rangeOf(length).hi) != 0) return {};
+    if (nq_srf_chv_lnu(strip, rangeOf(length).t0, rangeOf(length).t1) != 0) return {};
     return strip;
   }
 
@@ -153,11 +153,11 @@ class Step {
     const Interval strip{0, stripLength()};
     int steps = 0;
     while (steps < kSteps && isOver(strip.at(double(steps + 1) / kSteps))) ++steps;
-    if (steps == kSteps) return strip.hi;
+    if (steps == kSteps) return strip.t1;
     Interval bracket{strip.at(double(steps) / kSteps), strip.at(double(steps + 1) / kSteps)};
     for (int i = 0; i < kHalvings; ++i)
-      (isOver(bracket.middle()) ? bracket.lo : bracket.hi) = bracket.middle();
-    return bracket.lo;
+      (isOver(bracket.middle()) ? bracket.t0 : bracket.t1) = bracket.middle();
+    return bracket.t0;
   }
 
   // How many sections a piece of this length gets: they are as dense as the fillet's own.
@@ -196,7 +196,7 @@ class Step {
 void zs_msf_xtd_reparam_u(const nq_surface* S, nq_surface* piece, int side) {
   const Interval own = surfaceDomainOf(S).u;
   const double length = lengthOf(piece) * own.length() / std::max(lengthOf(S), NQ_tol_dist);
-  nq_srf_chv_lnu(piece, side ? own.hi : own.lo - length, side ? own.hi + length : own.lo);
+  nq_srf_chv_lnu(piece, side ? own.t1 : own.t0 - length, side ? own.t1 + length : own.t0);
 }
 
 }  // namespace

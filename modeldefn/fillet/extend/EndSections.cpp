@@ -36,7 +36,7 @@ int zs_msf_pt_to_cenRail_wall(const double* point, const zs_msf_header* header, 
     nearest = onTangent;
     *entry = nullptr;
   }
-  put(nearest, proj);
+  store(nearest, proj);
   return *entry != nullptr;
 }
 
@@ -56,7 +56,7 @@ double zs_msf_xse_cv_ratio(const zs_msf_xsection* x, int side) {
 void zs_msf_xse_cv_set_ratio(zs_msf_xsection* x, int side, double ratio) {
   const double present = zs_msf_xse_cv_ratio(x, side);
   for (int k = 1; k <= innerPoints(x, side) && present > NQ_tol_mach10; ++k)
-    put(cv(x, side) + ratio / present * (cv(x, side, k) - cv(x, side)), x->point(side, k));
+    store(cv(x, side) + ratio / present * (cv(x, side, k) - cv(x, side)), x->point(side, k));
 }
 
 }  // namespace
@@ -100,8 +100,8 @@ void EndSections::zs_msf_xse_end_to_wall(zs_msf_xsection* x, int wall) const {
   const Vector shift = zs_msf_q_G0_freeform_xsectType_side(wall, m_header->xsectType)
                            ? Vector()
                            : ((Q - cv(x, wall, 1)) * *N) * *N;
-  put(Q, x->point(wall));
-  for (int k = 1; k <= innerPoints(x, wall); ++k) put(cv(x, wall, k) + shift, x->point(wall, k));
+  store(Q, x->point(wall));
+  for (int k = 1; k <= innerPoints(x, wall); ++k) store(cv(x, wall, k) + shift, x->point(wall, k));
   x->srf(wall) = foot->entry;
   std::ranges::copy(foot->uv, x->uv(wall));
 }
@@ -115,7 +115,7 @@ OwnedSection EndSections::beyondBothWalls(double u) const {
   if (!last || !edge || !x) return nullptr;
   const Vector N = orientedNormal(last->srf(wall), last->uv(wall)).value_or(Vector());
   for (int k = 0; k <= x->deg; ++k)
-    put(cv(last.get(), 0, k) + (u - last->u) * across(edge->Su, N), x->point(0, k));
+    store(cv(last.get(), 0, k) + (u - last->u) * across(edge->Su, N), x->point(0, k));
   return x;
 }
 

@@ -3,7 +3,7 @@
 #include <optional>
 
 #include "modeldefn/fillet/records/Header.h"
-#include "modeldefn/fillet/records/Vectors.h"
+#include "modeldefn/nqvalues/Geometry.h"
 
 // Cross-sections beyond the end of a rail, where no ball touches both sides. They are those of a
 // straight piece that goes on from the fillet, with their ends drawn onto the sides.

@@ -32,8 +32,8 @@ bool zs_msf_q_uv_at_srf_boundary(const double* uv, double tol, const zs_msf_mult
   };
   const auto [u, v] = surfaceDomainOf(srf);
   return std::ranges::any_of(
-      std::array{pointAt(u.lo, uv[1]), pointAt(u.hi, uv[1]), pointAt(uv[0], v.lo),
-                 pointAt(uv[0], v.hi)},
+      std::array{pointAt(u.t0, uv[1]), pointAt(u.t1, uv[1]), pointAt(uv[0], v.t0),
+                 pointAt(uv[0], v.t1)},
       [&](const Vector& Q) { return distance(Q, pointAt(uv[0], uv[1])) < tol; });
 }
 

@@ -24,7 +24,7 @@ double lengthOfSpan(const nq_surface* srf, Interval span) {
   constexpr int kSteps = 10;
   const Interval v = surfaceDomainOf(srf).v;
   double length = 0;
-  for (double edge : {v.lo, v.hi}) {
+  for (double edge : {v.t0, v.t1}) {
     Triple P[2];
     for (int i = 0; i <= kSteps; ++i) {
       nq_eval2_0(span.at(double(i) / kSteps), edge, srf, P[i % 2]);
@@ -95,7 +95,7 @@ class Extender {
     bool missed = false;
     OwnedSurface smoothed;
     if (m_combine)
-      smoothed.reset(zs_msf_xtd_combine_joints(S, m_request.dist_tol, m_before.lo, m_before.hi,
+      smoothed.reset(zs_msf_xtd_combine_joints(S, m_request.dist_tol, m_before.t0, m_before.t1,
                                                m_request.fit.u_max, &tooMany));
     if (!smoothed || tooMany || !staysNear(smoothed, S))
       smoothed = zs_msf_refit_srf_by_xses(S, &tooMany, &missed);
@@ -116,7 +116,7 @@ class Extender {
   bool staysNear(const nq_surface* smoothed, const nq_surface* S) const {
     const Interval v = surfaceDomainOf(S).v;
     for (double u : samplesInU(smoothed, 1, 4))
-      for (double edge : {v.lo, v.hi}) {
+      for (double edge : {v.t0, v.t1}) {
         Triple P, Q, M, N;
         nq_eval2_0normal(u, edge, smoothed, 1, P, M);
         nq_eval2_0normal(u, edge, S, 1, Q, N);
@@ -132,8 +132,8 @@ class Extender {
     const std::vector<double> knots = distinctKnotsInU(S);
     double inner = 0, added[2] = {};
     for (size_t i = 1; i < knots.size(); ++i) {
-      double& sum = knots[i] < m_before.lo + NQ_tol_knot       ? added[0]
-                    : knots[i - 1] > m_before.hi - NQ_tol_knot ? added[1]
+      double& sum = knots[i] < m_before.t0 + NQ_tol_knot       ? added[0]
+                    : knots[i - 1] > m_before.t1 - NQ_tol_knot ? added[1]
                                                                : inner;
       sum += lengthOfSpan(S, {knots[i - 1], knots[i]});
     }
@@ -166,7 +166,7 @@ class Extender {
       const double joint = u.clamp(m_before.at(end));
       return crowded || std::abs(joint - u.at(end)) < 0.01 * u.length() ? joint : u.at(end);
     };
-    const double lo[] = {bound(0), v.lo}, hi[] = {bound(1), v.hi};
+    const double lo[] = {bound(0), v.t0}, hi[] = {bound(1), v.t1};
     return nq_srf_sub_uvbox(lo, hi, S);
   }
 
@@ -185,7 +185,7 @@ class Extender {
     for (double u : samplesInU(S, zs_msf_refit_n_xses(S, options.u_degree), perSpan)) {
       double cvs[3 * kMostSectionPoints] = {};
       if (!zs_msf_srf_iso_u_cvs(S, u, cvs)) return {};
-      addSectionOn(scratch.get(), u, v.lo, v.hi, cvs);
+      addSectionOn(scratch.get(), u, v.t0, v.t1, cvs);
     }
     if (options.split_mode == kSplitAtSideKnots && options.split_side == 2) {
       zs_msf_add_srf_to_multiSrf(scratch.get(), knotsToKeep(S), 0, kOwned, 0);

@@ -32,7 +32,7 @@ Corner shortWallOnHill() {
   for (nq_snd* row = floor->first; row; row = row->nu, ++i) {
     int j = 0;
     for (nq_snd* node = row; node; node = node->nv, ++j)
-      put({15.0 * i, 10.0 * j - 5, 3.0 + (i == 1) * 3 - (j == 1) * 2}, node->crd);
+      store({15.0 * i, 10.0 * j - 5, 3.0 + (i == 1) * 3 - (j == 1) * 2}, node->crd);
   }
   c.owned[0] = c.srfs[0][0] = floor;
   return c;
@@ -163,7 +163,7 @@ TEST(Extension, OfATinyFilletStaysTangent) {
     const double z[] = {i == 1 ? 0.086 : 0, (i == 1 ? 0.086 : 0) - 0.129, 0.004 + 0.042 * i};
     int j = 0;
     for (nq_snd* node = row; node; node = node->nv, ++j)
-      put({0.1 * i + (j == 1) * 0.046, 0.15 * j, z[j]}, node->crd);
+      store({0.1 * i + (j == 1) * 0.046, 0.15 * j, z[j]}, node->crd);
   }
   c.add(1, wall, 1);
   const Curve edge(nq_crv_bs(nq_bs_srf_v(0, wall, nullptr)));

@@ -29,7 +29,7 @@ class SpanFit {
         m_t(m_data.size()) {
     for (krNQ::OwnedSpline& row : m_rows) {
       row.reset(nq_Bez_get(m_degree, 0, 0, 3));
-      nq_bs_chv_ln(row, m_range.lo, m_range.hi);
+      nq_bs_chv_ln(row, m_range.t0, m_range.t1);
     }
   }
 
@@ -88,15 +88,15 @@ class SpanFit {
     std::vector<double*> points;
     const Vector start(m_data.front().xyz), end(m_data.back().xyz);
     for (nq_cnd* node = m_rows[k]->first; node; node = node->next) {
-      put(start + double(points.size()) / m_degree * (end - start), node->crd);
+      store(start + double(points.size()) / m_degree * (end - start), node->crd);
       points.push_back(node->crd);
     }
-    put(end, points.back());
+    store(end, points.back());
     std::vector<int> held{0, m_degree};
     for (int side : {0, 1})
       if (const auto arm = m_degree > 2 ? armAt(side, k) : std::nullopt) {
         held.push_back(side ? m_degree - 1 : 1);
-        put(side ? end - *arm : start + *arm, points[held.back()]);
+        store(side ? end - *arm : start + *arm, points[held.back()]);
       }
     return int(held.size()) > m_degree || solve(m_rows[k], held) ? kFitted : kNotSolved;
   }

@@ -66,8 +66,8 @@ Spline strip(int degree, const std::vector<Vector>& row) {
   nq_bs_Bez_spans(S);
   nq_cnd* node = S->first;
   for (const Vector& P : row) {
-    put(P, node->crd);
-    put(P + Vector(0, 1, 0), node->crd + 3);
+    store(P, node->crd);
+    store(P + Vector(0, 1, 0), node->crd + 3);
     node = node->next;
   }
   return S;
@@ -106,7 +106,7 @@ Spline piece(double x0, double z0, double z1, double width = 1) {
   int i = 0;
   for (nq_cnd* node = S->first; node; node = node->next, ++i)
     for (int k = 0; k < 4; ++k)
-      put({x0 + i, width * k, Interval{z0, z1}.at(i / 2.0)}, node->crd + 3 * k);
+      store({x0 + i, width * k, Interval{z0, z1}.at(i / 2.0)}, node->crd + 3 * k);
   return S;
 }
 

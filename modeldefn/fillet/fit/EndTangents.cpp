@@ -4,7 +4,7 @@
 #include "modeldefn/fillet/sections/BezierTools.h"
 #include "nq/nq_fit.h"
 
-using msf::Vector;
+using nqv::Vector;
 
 int zs_msf_cubic_deriv_coeffs(double t0, double t1, double t2, double t3, double* a1, double* a2,
                               double* a3, double* b1, double* b2, double* b3) {
@@ -39,8 +39,8 @@ int zs_msf_verify_xses_for_deriv_est(const zs_msf_header* header, int i0, int i1
     Vector before;
     for (int k = 0; k < 3; ++k) {
       Vector step = Vector(picked[k + 1]->point(side)) - Vector(picked[k]->point(side));
-      if (!msf::makeUnit(step, NQ_tol_dist)) return 0;
-      if (k > 0 && msf::radiansBetween(before, step) > 10 * msf::kDegree) return 0;
+      if (!nqv::makeUnit(step, NQ_tol_dist)) return 0;
+      if (k > 0 && nqv::radiansBetween(before, step) > 10 * msf::kDegree) return 0;
       before = step;
     }
   }
@@ -68,7 +68,7 @@ int zs_msf_fit_end_deriv(int d, int o, int n, int i, int dir, int s, const doubl
 
 void zs_msf_fit_tan_to_side_plane(int renorm, double* T, int side, int d, const double* N) {
   double* contact = side ? T + d - 3 : T;
-  msf::put(msf::across(Vector(contact), Vector(N)), contact);
+  nqv::store(nqv::across(Vector(contact), Vector(N)), contact);
   if (renorm) nq_V_unit(T, T, d);
 }
 
@@ -85,9 +85,9 @@ void zs_msf_fit_match_prev_tan(int nd, int mode, const double* X, double* T_prev
     s[j] = double(j) / degree;
     const Vector acrossRail = msf::bezierAt(degree, X, s[j], 1);
     const Vector along = msf::bezierAt(degree, changed, s[j]);
-    const Vector normal = msf::unit(cross(msf::bezierAt(degree, kept, s[j]), acrossRail));
-    sine = std::max(sine, msf::sineBetween(normal, msf::unit(cross(along, acrossRail))));
-    msf::put(-(along * normal) * normal, rows[j] = corrections[j]);
+    const Vector normal = nqv::unit(cross(msf::bezierAt(degree, kept, s[j]), acrossRail));
+    sine = std::max(sine, nqv::sineBetween(normal, nqv::unit(cross(along, acrossRail))));
+    nqv::store(-(along * normal) * normal, rows[j] = corrections[j]);
   }
   if (sine / msf::kDegree < a_min || sine / msf::kDegree > a_max) return;
   const krNQ::OwnedSpline through(nq_Bez_get(degree, 0, 0, 3));

@@ -4,9 +4,9 @@
 #include "modeldefn/fillet/records/SideSurface.h"
 #include "nq/nq_vector.h"
 
-using msf::makeUnit;
 using msf::sectionsOf;
-using msf::Vector;
+using nqv::makeUnit;
+using nqv::Vector;
 
 std::vector<const zs_msf_xsection*> msf::sectionsOf(const zs_msf_header* header, int first,
                                                     int last) {
@@ -30,7 +30,7 @@ std::array<std::optional<Vector>, 2> zs_msf_fit_est_side_nrm(const msf::FitSecti
                              sections.u.data(), motion[dir], nullptr) != 0)
       return {};
   const auto normalAt = [&](const msf::Probe& probe) -> std::optional<Vector> {
-    const Vector across = msf::unit(probe.across(sections.vectors[i]));
+    const Vector across = nqv::unit(probe.across(sections.vectors[i]));
     Vector sum;
     for (const double* D : motion) {
       Vector normal = cross(probe.point(D), across);
@@ -50,13 +50,13 @@ int zs_msf_fit_turning_spans(const zs_msf_header* header, double* L0, double* L1
     for (const zs_msf_xsection* x : nqi::Ring(first)) {
       if (x == first) continue;
       const int contact = side ? first->next->deg : 0;
-      Vector step = msf::pointOf(x->ctl, contact) - msf::pointOf(x->prev->ctl, contact);
+      Vector step = nqv::pointOf(x->ctl, contact) - nqv::pointOf(x->prev->ctl, contact);
       lengths[side] += step.length();
       makeUnit(step, 0);
       // Standing still counts as turning back.
       if (x->prev != first)
         turning += step == Vector() || before == Vector() ? std::numbers::pi
-                                                          : msf::radiansBetween(before, step);
+                                                          : nqv::radiansBetween(before, step);
       before = step;
     }
   }
@@ -104,14 +104,14 @@ double zs_msf_fit_turn_angle(int o, int i, const double* const* sections) {
   Vector in = Vector(sections[i] + o) - Vector(sections[i - 1] + o);
   Vector out = Vector(sections[i + 1] + o) - Vector(sections[i] + o);
   if (!makeUnit(in, NQ_tol_dist) || !makeUnit(out, NQ_tol_dist)) return 0;
-  return msf::sineBetween(in, out) / msf::kDegree;
+  return nqv::sineBetween(in, out) / msf::kDegree;
 }
 
 int zs_msf_fit_split_xse(double t0, double t1, int first, int last, const double* u, int nd,
                          const double* const* sections, int m) {
   constexpr double kLeastTurn = 5;  // degrees; a straighter span is split in its middle
   const auto nearest = [&](double fraction) {
-    return zs_msf_fit_nearest_xse(msf::Interval{t0, t1}.at(fraction), first, last, u);
+    return zs_msf_fit_nearest_xse(nqv::Interval{t0, t1}.at(fraction), first, last, u);
   };
   const int start = nearest(0), end = nearest(1);
   const int lo = nearest(0.25) < start + 2 * m ? start + m : nearest(0.25);

@@ -17,7 +17,7 @@ std::vector<const zs_msf_xsection*> sectionsOf(const zs_msf_header* header, int 
 
 // For either side, the normal that a smooth surface through the three sections before and behind i
 // would have at the contact; nothing where the contact stands still.
-std::array<std::optional<msf::Vector>, 2> zs_msf_fit_est_side_nrm(const msf::FitSections& sections,
+std::array<std::optional<nqv::Vector>, 2> zs_msf_fit_est_side_nrm(const msf::FitSections& sections,
                                                                   int i);
 
 // A span for every 45 degrees that the two contact curves turn together, and one more. Also their

@@ -3,7 +3,7 @@
 #include <vector>
 
 #include "modeldefn/fillet/records/Records.h"
-#include "modeldefn/fillet/records/Vectors.h"
+#include "modeldefn/nqvalues/Geometry.h"
 
 // The cross-sections as a fit sees them: each is one long vector of its control points, with what
 // the side surfaces ask of the fillet at its contacts.

@@ -8,7 +8,7 @@
 namespace {
 
 double edgeParameter(const nq_surface* srf, int side) {
-  return msf::surfaceDomainOf(srf).v.at(side != 0);
+  return nqv::surfaceDomainOf(srf).v.at(side != 0);
 }
 
 }  // namespace

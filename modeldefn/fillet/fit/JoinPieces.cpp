@@ -48,7 +48,7 @@ bool haveKink(const zs_msf_header* header, const nq_spline* A, const nq_spline* 
 bool meetHalfWay(const zs_msf_header* header, int start, nq_spline* A, nq_spline* B, double slack) {
   constexpr double kLongestMitre = 12;  // of walls that part beside corners down to 5 degrees
   constexpr double kWidestGap = 0.2;    // in radii; beyond, tubes are pinched by over 5 %
-  const double ends[] = {domainOf(A).hi, domainOf(B).lo};
+  const double ends[] = {domainOf(A).t1, domainOf(B).t0};
   double P[2][3 * kMostSectionPoints], D[2][3 * kMostSectionPoints], pace[2];
   for (int i : {0, 1}) {
     nq_eval1_1(ends[i], i ? B : A, P[i], D[i]);
@@ -78,8 +78,8 @@ bool meetHalfWay(const zs_msf_header* header, int start, nq_spline* A, nq_spline
 // Upright walls meet there without parting.
 bool isCornerOfRail(const zs_msf_header* header, const nq_spline* A, const nq_spline* B) {
   double D[2][3 * kMostSectionPoints];
-  nq_eval1_1(domainOf(A).hi, A, nullptr, D[0]);
-  nq_eval1_1(domainOf(B).lo, B, nullptr, D[1]);
+  nq_eval1_1(domainOf(A).t1, A, nullptr, D[0]);
+  nq_eval1_1(domainOf(B).t0, B, nullptr, D[1]);
   return followsOneRail(header) &&
          sineBetween(unit(pointOf(D[0], 0)), unit(pointOf(D[1], 0))) >= kCrease;
 }
@@ -126,7 +126,7 @@ void smoothJoint(const zs_msf_header* header, int i, const double* before, doubl
     for (const zs_msf_xsection* x : sectionsOf(header, i, i))
       if (points.size() > 3) keepToSides(header, x, original, points);
   }
-  for (int k = 0; k < nd / 3; ++k) put(points[k].at, joint + 3 * k);
+  for (int k = 0; k < nd / 3; ++k) store(points[k].at, joint + 3 * k);
 }
 
 }  // namespace

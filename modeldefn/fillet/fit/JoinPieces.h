@@ -3,7 +3,7 @@
 #include <span>
 
 #include "modeldefn/fillet/records/Records.h"
-#include "modeldefn/fillet/records/Vectors.h"
+#include "modeldefn/nqvalues/Geometry.h"
 
 // Closing the joint between two stretches of a fillet that were fitted apart.
 

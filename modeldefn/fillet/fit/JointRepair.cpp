@@ -64,11 +64,11 @@ void zs_msf_fit_joint_write_back(const nq_spline* span, nq_cnd* start) {
 int zs_msf_srf_joint_dev(const nq_surface* s1, const nq_surface* s2, int cont, double angle_tol,
                          double g2_tol, double* sine, double* g2) {
   constexpr int kSteps = 10;
-  const double flat = flatRadius(), u2 = surfaceDomainOf(s2).u.lo;
+  const double flat = flatRadius(), u2 = surfaceDomainOf(s2).u.t0;
   const SurfaceDomain domain = surfaceDomainOf(s1);
   *sine = *g2 = 0;
   for (int i = 0; i <= kSteps; ++i) {
-    const double u1 = domain.u.hi, v = domain.v.clamp(domain.v.at(double(i) / kSteps));
+    const double u1 = domain.u.t1, v = domain.v.clamp(domain.v.at(double(i) / kSteps));
     Triple Su, Sv, N1, N2;
     if (nq_eval2_1normal(u1, v, s1, 1, nullptr, Su, Sv, N1) != 0 ||
         nq_eval2_0normal(u2, v, s2, 1, nullptr, N2) != 0)

@@ -127,7 +127,7 @@ class Leg {
     std::vector<double*> points;
     for (double t : u) {
       std::vector<double>& x = vectors.emplace_back(m_piece->dim);
-      for (size_t k = 0; k < m_changes.size(); ++k) put(wanted(t, int(k)), &x[3 * k]);
+      for (size_t k = 0; k < m_changes.size(); ++k) store(wanted(t, int(k)), &x[3 * k]);
     }
     std::copy_n(joint, m_piece->dim, (m_end ? vectors.back() : vectors.front()).begin());
     for (std::vector<double>& x : vectors) points.push_back(x.data());
@@ -157,11 +157,11 @@ class Leg {
   }
 
   std::vector<double> knots() const {
-    std::vector<double> knots{range().lo};
+    std::vector<double> knots{range().t0};
     for (const nq_cnd* node = m_piece->first; node; node = node->next)
-      if (*node->kn > knots.back() + NQ_tol_knot && *node->kn < range().hi - NQ_tol_knot)
+      if (*node->kn > knots.back() + NQ_tol_knot && *node->kn < range().t1 - NQ_tol_knot)
         knots.push_back(*node->kn);
-    knots.push_back(range().hi);
+    knots.push_back(range().t1);
     return knots;
   }
 
@@ -231,7 +231,7 @@ void levelArms(const Leg (&legs)[2], int rows, double* joint) {
     const Vector M = legs[0].normalAt(legs[0].newEnd(edge), edge);
     const Vector N = legs[1].normalAt(legs[1].newEnd(edge), edge);
     const Vector mean = unit(M * N < 0 ? M - N : M + N);
-    put(intoPlane(pointOf(joint, k), pointOf(joint, edge), mean), joint + 3 * k);
+    store(intoPlane(pointOf(joint, k), pointOf(joint, edge), mean), joint + 3 * k);
   }
 }
 
@@ -260,7 +260,7 @@ bool meetInMitre(nq_spline* A, nq_spline* B, int first, const MitreLimits& limit
     met &= fits;
     if (!fits) continue;
     for (int i : {0, 1}) legs[i].endAt(k, crossing->t[i]);
-    put(crossing->P, joint + 3 * k);
+    store(crossing->P, joint + 3 * k);
   }
   levelArms(legs, A->dim / 3, joint);
   return legs[0].redraw(joint, limits.tol) && legs[1].redraw(joint, limits.tol) && met;

@@ -1,6 +1,7 @@
 #pragma once
 
-#include "modeldefn/fillet/records/Vectors.h"
+#include "modeldefn/fillet/records/Records.h"
+#include "modeldefn/nqvalues/Geometry.h"
 
 // Corners of a rail, where leaning walls and the sides of a tube part.
 

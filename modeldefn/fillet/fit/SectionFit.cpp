@@ -36,7 +36,7 @@ class Fitter {
     FitResult::Status status = FitResult::kDone;
     if (m_request.last == m_request.first + 1)
       m_spline.reset(
-          nq_bs_line_t2pt(m_range.lo, m_range.hi, section(0), section(1), m_sections.nd));
+          nq_bs_line_t2pt(m_range.t0, m_range.t1, section(0), section(1), m_sections.nd));
     else if (startSpline())
       status = makePasses();
     if (!m_spline) status = FitResult::kNoSpline;
@@ -107,8 +107,8 @@ class Fitter {
       if (m_request.bez_mode)
         t = m_sections
                 .u[zs_msf_fit_nearest_xse(t, m_request.first, m_request.last, m_sections.u.data())];
-      if (t > (m_pieceKnots.empty() ? m_range.lo : m_pieceKnots.back()) + NQ_tol_knot &&
-          t < m_range.hi - NQ_tol_knot)
+      if (t > (m_pieceKnots.empty() ? m_range.t0 : m_pieceKnots.back()) + NQ_tol_knot &&
+          t < m_range.t1 - NQ_tol_knot)
         m_pieceKnots.push_back(t);
     }
     m_pieceSpans.assign(m_pieceKnots.size() + 1, 1);
@@ -116,9 +116,9 @@ class Fitter {
                                 int(m_pieceSpans.size()), 0, 0, 0));
     if (!m_spline) return;
     nq_cnd* node = m_spline->first;
-    *node->kn = m_range.lo;
+    *node->kn = m_range.t0;
     for (double knot : m_pieceKnots) *(node = node->next)->kn = knot;
-    *m_spline->end->kn = m_range.hi;
+    *m_spline->end->kn = m_range.t1;
     if (m_request.bez_mode) nq_bs_Bez_spans(m_spline);
   }
 
@@ -265,13 +265,13 @@ class Fitter {
     const Interval range = m_check.range(span);
     double knot = range.middle();
     if (m_request.bez_mode) {
-      const int i = zs_msf_fit_split_xse(range.lo, range.hi, m_request.first, m_request.last,
+      const int i = zs_msf_fit_split_xse(range.t0, range.t1, m_request.first, m_request.last,
                                          m_sections.u.data(), m_sections.nd,
                                          m_sections.vectors.data(), m_degree);
       if (i < 0) return std::nullopt;
       knot = m_sections.u[i];
     }
-    return knot - range.lo > kLeastStep * m_range.length() ? std::optional(knot) : std::nullopt;
+    return knot - range.t0 > kLeastStep * m_range.length() ? std::optional(knot) : std::nullopt;
   }
 
   const zs_msf_header* m_header;

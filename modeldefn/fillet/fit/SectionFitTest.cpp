@@ -16,8 +16,8 @@ struct Band {
   Band(int count, const std::function<Vector(double)>& curve) {
     for (int i = 0; i < count; ++i) {
       double ctl[6];
-      put(curve(i), ctl);
-      put(curve(i) + Vector::zAxis, ctl + 3);
+      store(curve(i), ctl);
+      store(curve(i) + Vector::zAxis, ctl + 3);
       zs_msf_add_xsection(
           header.get(), zs_msf_new_xsection(i, 1, 1, &nowhere, &nowhere, {}, {}, {}, ctl), nullptr);
     }

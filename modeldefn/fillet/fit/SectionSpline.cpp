@@ -5,8 +5,8 @@
 #include "nq/nq_curve.h"
 #include "nq/nq_surface.h"
 
-using msf::put;
-using msf::SurfacePoint;
+using nqv::store;
+using nqv::SurfacePoint;
 
 namespace {
 
@@ -21,7 +21,7 @@ std::optional<SurfacePoint> evaluate(const nq_spline* bs, double u, double v, in
       nq_eval1_n(u, bs, 1, order, X[0], derivatives) != 0)
     return std::nullopt;
   const auto partial = [&](int byU, int byV) {
-    return byU + byV <= order ? msf::bezierAt(bs->dim / 3 - 1, X[byU], v, byV) : msf::Vector();
+    return byU + byV <= order ? msf::bezierAt(bs->dim / 3 - 1, X[byU], v, byV) : nqv::Vector();
   };
   return SurfacePoint{partial(0, 0), partial(1, 0), partial(0, 1),
                       partial(2, 0), partial(1, 1), partial(0, 2)};
@@ -39,15 +39,15 @@ int zs_msf_eval_bs_zs_srf(const nq_spline* bs, double u, double v, int order, do
                           double* Sv, double* Suu, double* Suv, double* Svv, double* N) {
   const auto at = evaluate(bs, u, v, order);
   if (!at) return -1;
-  put(at->P, S);
+  store(at->P, S);
   if (order == 0) return 0;
-  put(at->Su, Su);
-  put(at->Sv, Sv);
-  put(msf::unit(cross(at->Su, at->Sv)), N);
+  store(at->Su, Su);
+  store(at->Sv, Sv);
+  store(nqv::unit(cross(at->Su, at->Sv)), N);
   if (order == 1) return 0;
-  put(at->Suu, Suu);
-  put(at->Suv, Suv);
-  put(at->Svv, Svv);
+  store(at->Suu, Suu);
+  store(at->Suv, Suv);
+  store(at->Svv, Svv);
   return 0;
 }
 
@@ -56,7 +56,7 @@ int zs_msf_bs_zs_srf_kN_ortho_rail(const nq_spline* bs, double u, int side, cons
   const auto at = evaluate(bs, u, side != 0, 2);
   if (!at) return -1;
   const auto k =
-      at->normalCurvature(msf::across(at->Sv, msf::unit(at->Su)), msf::Vector(reference));
+      at->normalCurvature(nqv::across(at->Sv, nqv::unit(at->Su)), nqv::Vector(reference));
   if (k) *kN = *k;
   return k ? 0 : -1;
 }

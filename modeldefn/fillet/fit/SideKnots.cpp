@@ -34,7 +34,7 @@ OwnedSpline stretchOf(nq_spline* isoLine, double a, double b, Interval range) {
   if (!part || !hasEqualWeights(part)) return {};
   nq_bs_mek(part, 0);
   if (b < a) nq_bs_rev_dir(part);
-  return nq_bs_chv_ln(part, range.lo, range.hi) == 0 ? std::move(part) : OwnedSpline();
+  return nq_bs_chv_ln(part, range.t0, range.t1) == 0 ? std::move(part) : OwnedSpline();
 }
 
 void zs_msf_fit_side_crv_to_bs(const nq_spline* curve, nq_spline* S, int offset) {
@@ -75,7 +75,7 @@ nq_spline* zs_msf_fit_side_edge_crv(const zs_msf_header* header, int side, int f
   const nq_surface* srf = run.empty() ? nullptr : surfaceOf(run[0]->srf(side));
   if (!srf) return nullptr;
   const auto [u, v] = surfaceDomainOf(srf);
-  const double levels[] = {v.lo, u.hi, v.hi, u.lo};
+  const double levels[] = {v.t0, u.t1, v.t1, u.t0};
   for (int number = 0; number < 4; ++number) {
     const int along = number % 2, fixed = 1 - along;
     const auto onEdge = [&](const zs_msf_xsection* x) {
@@ -135,11 +135,11 @@ nq_spline* zs_msf_fit_iso_init(const zs_msf_header* header, int first, int last,
   if (int(run.size()) != last - first + 1 || sections.nd != 6) return nullptr;
   const Interval along{run.front()->uv0[0], run.back()->uv0[0]};
   const Interval range{sections.u[first], sections.u[last]};
-  OwnedSpline line = stretchOf(nq_bs_srf_v(iso_v, iso_srf, nullptr), along.lo, along.hi, range);
+  OwnedSpline line = stretchOf(nq_bs_srf_v(iso_v, iso_srf, nullptr), along.t0, along.t1, range);
   if (!line || line->n > span_limit) return nullptr;
   std::vector<double> u;
   for (const zs_msf_xsection* x : run)
-    u.push_back(range.at((x->uv0[0] - along.lo) / along.length()));
+    u.push_back(range.at((x->uv0[0] - along.t0) / along.length()));
   if (!std::ranges::is_sorted(u)) return nullptr;  // the rail turns back, or crosses a seam
   std::ranges::copy(u, sections.u.begin() + first);
   raiseDegree(line, degree);

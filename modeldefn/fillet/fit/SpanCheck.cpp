@@ -96,11 +96,11 @@ void SpanCheck::load(nq_spline* S) {
 
 krNQ::OwnedSpline SpanCheck::boundaryOf(const Span& span, int side) const {
   krNQ::OwnedSpline boundary(nq_Bez_get(span.bezier->deg, 0, 0, 3));
-  *boundary->first->kn = span.range.lo;
-  *boundary->end->kn = span.range.hi;
+  *boundary->first->kn = span.range.t0;
+  *boundary->end->kn = span.range.t1;
   nq_cnd* point = boundary->first;
   for (const double* section : span.net) {
-    put(m_sections.probes[side].point(section), point->crd);
+    store(m_sections.probes[side].point(section), point->crd);
     point = point->next;
   }
   return boundary;
@@ -135,7 +135,7 @@ SpanCheck::Foot SpanCheck::zs_msf_fit_xse_foot(int span, int i, int side,
         rma_clspt_crv(boundary, Triple(target), 0, &t) != 0)
       continue;
     const Foot foot{&candidate, candidate.range.fractionOf(t)};
-    if (candidate.range.lo + NQ_tol_knot < t && t < candidate.range.hi - NQ_tol_knot) return foot;
+    if (candidate.range.t0 + NQ_tol_knot < t && t < candidate.range.t1 - NQ_tol_knot) return foot;
     nq_eval1_1(t, boundary, P, D);
     const Vector offset = target - Vector(P);
     if (std::abs(offset * unit(Vector(D))) < NQ_tol_dist) return foot;
@@ -213,8 +213,8 @@ bool SpanCheck::wiggles(const Span& span, int first, int last) const {
 SpanVerdict SpanCheck::zs_msf_fit_span_check(int span, bool early) const {
   const Span& own = m_spans[span];
   const double* u = m_sections.u.data();
-  const int first = int(std::lower_bound(u + m_first, u + m_last + 1, own.range.lo) - u);
-  const int last = int(std::upper_bound(u + first, u + m_last + 1, own.range.hi) - u) - 1;
+  const int first = int(std::lower_bound(u + m_first, u + m_last + 1, own.range.t0) - u);
+  const int last = int(std::upper_bound(u + first, u + m_last + 1, own.range.t1) - u) - 1;
   const int sides = m_sections.profile_mode ? 1 : 2;
   SpanVerdict verdict;
   verdict.sections = last - first + 1;

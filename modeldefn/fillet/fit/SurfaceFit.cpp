@@ -338,7 +338,7 @@ class SurfaceFit {
       const double speeds[] = {own[0].length(), own[1].length()};
       const Vector mean = unit(unit(own[0]) + unit(own[1]));
       if (mean * own[0] < kLeastJointCosine * speeds[0]) return;
-      for (int i : {0, 1}) put(speeds[i] * mean, &T[i][k]);
+      for (int i : {0, 1}) store(speeds[i] * mean, &T[i][k]);
     }
     before.tangents[1] = std::move(T[0]);
     behind.tangents[0] = std::move(T[1]);
@@ -450,9 +450,9 @@ class SurfaceFit {
     if (!rail) return joints;
     const Interval covered{m_header->xsections->first->u, m_header->xsections->last()->u};
     for (const zs_msf_freeRail_piece* piece : rail->pieces(0)) {
-      const double u = domainOf(piece->uv_crv).hi;
+      const double u = domainOf(piece->uv_crv).t1;
       const auto joint = jointBehind(rail, piece);
-      if (u > covered.lo + NQ_tol_knot && u < covered.hi - NQ_tol_knot && joint &&
+      if (u > covered.t0 + NQ_tol_knot && u < covered.t1 - NQ_tol_knot && joint &&
           (!cornersOnly || isCorner(*joint)))
         joints.push_back(u);
     }
@@ -550,9 +550,9 @@ class SurfaceFit {
   // The end of a ring with its start.
   bool join(nq_spline* last, nq_spline* first) const {
     const Interval own = domainOf(first);
-    nq_bs_re_par(first, domainOf(last).hi);
+    nq_bs_re_par(first, domainOf(last).t1);
     const bool met = joinPieces(m_options.join_mode, m_header, 0, last, first, m_slack);
-    nq_bs_chv_ln(first, own.lo, own.hi);
+    nq_bs_chv_ln(first, own.t0, own.t1);
     return met;
   }
 

@@ -201,7 +201,7 @@ TEST(SurfaceFit, TubeFollowsItsRadius) {
     double ctl[24];
     for (int k = 0; k < 8; ++k) {
       const double* xy = header->tube_data->tube_coef + 2 * k;
-      put({double(x), radius(x) * xy[1], -radius(x) * (1 + xy[0])}, ctl + 3 * k);
+      store({double(x), radius(x) * xy[1], -radius(x) * (1 + xy[0])}, ctl + 3 * k);
     }
     const double uv[] = {double(x), 0};
     zs_msf_add_xsection(

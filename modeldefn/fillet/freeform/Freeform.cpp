@@ -63,7 +63,7 @@ Codes setDirections(zs_msf_header* header, const FreeformInput& in, Passing pass
   for (int side : {0, 1}) {
     const PassingRail other = tangent ? passingRail(header, side, passing) : PassingRail{};
     (side ? rail->side1 : rail->side0) = sideCode(header, side, in.leaving[side], other.code);
-    put(other.away, rail->away[side]);
+    store(other.away, rail->away[side]);
   }
   rail->passing = int(passing);
   return sideCodes(header);

@@ -68,9 +68,9 @@ TEST(Freeform, ARailMayPassBelowTheOther) {
       ASSERT_EQ(c.run(freeform, in), wallG == 0 ? 2 : 1);
       EXPECT_LT(largestStep(c.header.get()), 0.04);
       if (wallG == 0) continue;
-      Interval upwards{1, -1};
+      Range upwards{1, -1};
       for (int i = 0; i <= 50; ++i)
-        widen(upwards, normalOf(pointOn(c.header->filSrf, i / 50.0, 0)).z);
+        upwards.widen(normalOf(pointOn(c.header->filSrf, i / 50.0, 0)).z);
       EXPECT_GT(upwards.lo * upwards.hi, 0.99);
     }
 }

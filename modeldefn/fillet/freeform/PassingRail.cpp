@@ -26,8 +26,8 @@ bool hasCorners(const zs_msf_header* header, int side) {
   constexpr double kCosFiveDegrees = 0.9961946980917455;
   const zs_msf_freeRail_piece* last = header->freeRail->first(side)->prev;
   for (const zs_msf_freeRail_piece* piece : header->freeRail->pieces(side)) {
-    const auto end = piecePointAt(piece, domainOf(piece->uv_crv).hi);
-    const auto next = piecePointAt(piece->next, domainOf(piece->next->uv_crv).lo);
+    const auto end = piecePointAt(piece, domainOf(piece->uv_crv).t1);
+    const auto next = piecePointAt(piece->next, domainOf(piece->next->uv_crv).t0);
     if (piece != last && end && next && unit(end->dP) * unit(next->dP) < kCosFiveDegrees)
       return true;
   }
@@ -53,11 +53,11 @@ PassingRail passingRail(const zs_msf_header* header, int side, Passing passing) 
     if (!own || !other || own->beyond || other->beyond) continue;
     if (!frames.empty() && own->N * frames.back().N < 0) own->N = -own->N, turned = true;
     const double offset = (other->P - own->P) * own->binormal();
-    reach = {std::min(reach.lo, offset), std::max(reach.hi, offset)};
+    reach = {std::min(reach.t0, offset), std::max(reach.t1, offset)};
     sum += offset;
     frames.push_back(*own);
   }
-  const bool seen = std::min(-reach.lo, reach.hi) > header->dist_tol;
+  const bool seen = std::min(-reach.t0, reach.t1) > header->dist_tol;
   if (frames.empty() || (!seen && passing == Passing::kWhereSeen)) return {};
 
   const int sign = sum > 0 ? 1 : -1;

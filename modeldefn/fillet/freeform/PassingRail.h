@@ -1,7 +1,7 @@
 #pragma once
 
 #include "modeldefn/fillet/records/Records.h"
-#include "modeldefn/fillet/records/Vectors.h"
+#include "modeldefn/nqvalues/Geometry.h"
 
 namespace msf {
 

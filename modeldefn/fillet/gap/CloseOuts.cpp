@@ -37,7 +37,7 @@ OwnedSpline zs_msf_closeOut_far_edge(const zs_msf_header* header) {
   OwnedCurve edges;
   for (const nq_srfs* member : members(header->panelGap_data->closeOut_srf))
     zs_msf_crv_append_bs(edges.address(),
-                         nq_bs_srf_v(surfaceDomainOf(member->srf).v.hi, member->srf, nullptr));
+                         nq_bs_srf_v(surfaceDomainOf(member->srf).v.t1, member->srf, nullptr));
   return singleSpline(edges);
 }
 
@@ -50,14 +50,14 @@ void levelEnd(OwnedSpline (&edges)[2], int end, int mode) {
   if (mode == kExtend) (end ? nq_bs_xtd_right : nq_bs_xtd_left)(edges[!longer], ends[longer]);
   if (mode != kTrim) return;
   Interval kept = domainOf(edges[longer]);
-  (end ? kept.hi : kept.lo) = ends[!longer];
-  edges[longer].reset(kept.length() > 0 ? nq_bs_trim(kept.lo, kept.hi, edges[longer]) : nullptr);
+  (end ? kept.t1 : kept.t0) = ends[!longer];
+  edges[longer].reset(kept.length() > 0 ? nq_bs_trim(kept.t0, kept.t1, edges[longer]) : nullptr);
 }
 
 OwnedSurface ruledBetween(nq_spline* a, nq_spline* b) {
-  const Interval common{std::max(domainOf(a).lo, domainOf(b).lo),
-                        std::min(domainOf(a).hi, domainOf(b).hi)};
-  if (nq_bs_chv_ln(a, common.lo, common.hi) != 0 || nq_bs_chv_ln(b, common.lo, common.hi) != 0 ||
+  const Interval common{std::max(domainOf(a).t0, domainOf(b).t0),
+                        std::min(domainOf(a).t1, domainOf(b).t1)};
+  if (nq_bs_chv_ln(a, common.t0, common.t1) != 0 || nq_bs_chv_ln(b, common.t0, common.t1) != 0 ||
       nq_bs_compat_eps(a, b, NQ_tol_knot, NQ_tol_knot) != 0)
     return {};
   return OwnedSurface(nq_srf_rule(a, b, 0, 1, 1));
@@ -112,10 +112,10 @@ bool msf::buildCloseOut(zs_msf_header* header) {
                {.draft_angle = 90, .wall_opt = 4}, &built);
   const OwnedHeader wall(built);
   if (result != 1) return false;
-  const double shift = uRangeOf(header->filSrf).lo - uRangeOf(wall->filSrf).lo;
+  const double shift = uRangeOf(header->filSrf).t0 - uRangeOf(wall->filSrf).t0;
   for (const nq_srfs* member : members(wall->filSrf)) {
     const Interval range = surfaceDomainOf(member->srf).u;
-    nq_srf_chv_lnu(member->srf, range.lo + shift, range.hi + shift);
+    nq_srf_chv_lnu(member->srf, range.t0 + shift, range.t1 + shift);
   }
   gap->closeOut_srf = std::exchange(wall->filSrf, nullptr);
   return true;

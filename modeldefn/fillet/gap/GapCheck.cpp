@@ -27,16 +27,10 @@ struct Nearest {
   Vector onCurve = {}, onSurface = {};
 };
 
-Vector pointAt(const nq_spline* curve, double t) {
-  Triple P;
-  nq_eval1_0(t, curve, P);
-  return Vector(P.xyz);
-}
-
 Approach zs_msf_line_line_dist(const nq_spline* one, const nq_spline* other) {
   const Interval a = domainOf(one), b = domainOf(other);
-  const Approach found = zs_msf_seg_seg_dist({pointAt(one, a.lo), pointAt(one, a.hi)},
-                                             {pointAt(other, b.lo), pointAt(other, b.hi)});
+  const Approach found = zs_msf_seg_seg_dist({pointAt(one, a.t0), pointAt(one, a.t1)},
+                                             {pointAt(other, b.t0), pointAt(other, b.t1)});
   return {found.distance, a.at(found.t1), b.at(found.t2)};
 }
 
@@ -130,8 +124,8 @@ int zs_msf_panelGap_check_gap_u(const zs_msf_header* A, const zs_msf_header* B, 
   *t = best.t;
   *uB = best.uv[0];
   *vB = best.uv[1];
-  put(best.onCurve, pointA);
-  put(best.onSurface, pointB);
+  store(best.onCurve, pointA);
+  store(best.onSurface, pointB);
   *distance = best.distance;
   if (display != 1 && display != 2) return 0;
   if (sectionA) *sectionA = zs_msf_srf_lists_iso_crv(A, u);
@@ -152,7 +146,7 @@ int zs_msf_panelGap_check_gaps(const zs_msf_header* A, const zs_msf_header* B, i
   *greatest = -1;
   if (!A || !B || !A->filSrf || !B->filSrf || !A->filSrf->first || !B->filSrf->first) return 0;
   const Interval a = uRangeOf(A->filSrf), b = uRangeOf(B->filSrf);
-  const Interval common{std::max(a.lo, b.lo), std::min(a.hi, b.hi)};
+  const Interval common{std::max(a.t0, b.t0), std::min(a.t1, b.t1)};
   for (int i = 0; i < n; ++i) {
     double row[11] = {common.at(i ? i / (n - 1.0) : 0)};
     double& distance = row[10];

@@ -8,7 +8,7 @@
 
 #include "modeldefn/fillet/records/Header.h"
 #include "modeldefn/fillet/records/Settings.h"
-#include "modeldefn/fillet/records/Vectors.h"
+#include "modeldefn/nqvalues/Geometry.h"
 
 namespace msf {
 namespace {
@@ -78,8 +78,8 @@ bool storeValue(double& constant, nq_spline*& storedLaw, double value, const nq_
 bool storePrimary(zs_msf_panelGap_data* gap, const GapRequest& in, const Primary& primary) {
   bool changed = store(gap->primary, in.primary);
   changed |= store(gap->primary_end, primary.end);
-  changed |= differs(std::exchange(gap->primary_u0, primary.range.lo), primary.range.lo);
-  changed |= differs(std::exchange(gap->primary_u1, primary.range.hi), primary.range.hi);
+  changed |= differs(std::exchange(gap->primary_u0, primary.range.t0), primary.range.t0);
+  changed |= differs(std::exchange(gap->primary_u1, primary.range.t1), primary.range.t1);
   return changed;
 }
 

@@ -63,12 +63,6 @@ double zs_msf_arc_seg_dist(const Side& arc, const Segment& segment) {
 
 // ---- Other curves
 
-Vector pointAt(const nq_spline* curve, double t) {
-  Triple P;
-  nq_eval1_0(t, curve, P);
-  return Vector(P.xyz);
-}
-
 double zs_msf_crv_crv_sample_dist(const nq_spline* one, const nq_spline* other) {
   constexpr int kSteps = 4;
   const nq_spline* const curves[] = {one, other};

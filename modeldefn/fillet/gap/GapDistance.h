@@ -3,7 +3,8 @@
 #include <optional>
 
 #include "krNQ/Owned.h"
-#include "modeldefn/fillet/records/Vectors.h"
+#include "modeldefn/fillet/records/Records.h"
+#include "modeldefn/nqvalues/Geometry.h"
 
 // The width of a panel gap in one plane across it: the distance between two outlines.
 

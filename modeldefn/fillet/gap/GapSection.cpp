@@ -91,7 +91,7 @@ class GapSection {
   // What holds for all surfaces. False when there can be no section.
   bool prepare() {
     const Interval range = railDomain(m_header);
-    const double u = m_gap->u_reversed ? range.clamp(range.lo + range.hi - m_u) : m_u;
+    const double u = m_gap->u_reversed ? range.clamp(range.t0 + range.t1 - m_u) : m_u;
     const OwnedSection x = sectionAt(m_gap->primary, u);
     return x && std::isfinite(m_angle) && zs_msf_panelGap_side_from_xse(x.get()) && findRadius();
   }
@@ -184,7 +184,7 @@ class GapSection {
     x->r = arc.r;
     x->srf0 = m_entry;
     std::ranges::copy(uv, x->uv0);
-    put(arc.centre, x->centre);
+    store(arc.centre, x->centre);
     const Triple D(arc.radial), T(arc.tangent);
     if (halfCircle)
       zs_msf_bez_half_circle_7(x->centre, D, T, x->r, x->ctl);
@@ -242,7 +242,7 @@ class GapSection {
       const double s = (guessed->P - m_first.start()) * m_first.tangent;
       offsets = {0.95 * s, 1.05 * s};
     }
-    Trial before = zs_msf_panelGap_gap_at_offset(offsets.lo, seed);
+    Trial before = zs_msf_panelGap_gap_at_offset(offsets.t0, seed);
     if (before.fits()) return before.contact;
     if (before.tooWide() || (guessed && !before.contact)) return std::nullopt;
     const int steps = before.contact ? 1 : 3;

@@ -43,9 +43,9 @@ struct Panel : RailedCorner {
     EXPECT_EQ(second.build(), 1);
     return first.header->filSrf && second.header->filSrf;
   }
-  Interval gaps(int n = 9) const {
+  Range gaps(int n = 9) const {
     krNQ::Owned<nq_cpl> samples;
-    Interval range;
+    Range range;
     EXPECT_EQ(
         zs_msf_panelGap_check_gaps(first.header.get(), second.header.get(), n, 0, samples.address(),
                                    nullptr, nullptr, nullptr, &range.lo, &range.hi),
@@ -186,7 +186,7 @@ TEST(PanelGap, RoundAFrameItHasMitres) {
         const auto [u, v] = surfaceDomainOf(member->srf);
         const Interval next = surfaceDomainOf(member->next->srf).u;
         for (double across : {0.0, 0.4, 1.0}) {
-          const double end[] = {u.hi, v.at(across)}, start[] = {next.lo, v.at(across)};
+          const double end[] = {u.t1, v.at(across)}, start[] = {next.t0, v.at(across)};
           const Vector P = evalSurface(member->srf, end, 0)->P;
           EXPECT_TRUE(near(P, evalSurface(member->next->srf, start, 0)->P, 1e-6));
           EXPECT_NEAR(std::abs(P.x - 10) - 10, std::abs(P.y - 12.5) - 12.5, kTol);

@@ -48,7 +48,7 @@ std::optional<double> turnToPartingLine(const zs_msf_header* header, const nq_su
   const Interval rail = railDomain(header);
   const double draft = lawOr(gap->angle, gap->angle_law, u, rail);
   double pull[3], v, beyond;
-  if (zs_msf_eval_pullVec(1, u, rail.lo, rail.hi, gap->pull, gap->pull_law, pull) != 1 ||
+  if (zs_msf_eval_pullVec(1, u, rail.t0, rail.t1, gap->pull, gap->pull_law, pull) != 1 ||
       zs_msf_v_at_angle(ruled, u, 1, draft, pull, &v, &beyond) != 0)
     return std::nullopt;
   Triple start, end;

@@ -105,8 +105,8 @@ nq_spline* zs_msf_profile_from_aligned_srf(zs_msf_header* header, const nq_surfa
   addBezier(x, {{}, change[0] / 3, change[1] / 3, {}});
   for (int side : {0, 1}) {
     if (!curved[side]) continue;
-    put(cv(x, side) + edge[side].Sv / n, x->point(side, 1));
-    put(cv(x, side) + 2 * edge[side].Sv / n + edge[side].Svv / (n * (n - 1)), x->point(side, 2));
+    store(cv(x, side) + edge[side].Sv / n, x->point(side, 1));
+    store(cv(x, side) + 2 * edge[side].Sv / n + edge[side].Svv / (n * (n - 1)), x->point(side, 2));
   }
   return bezierOf(x);
 }
@@ -148,7 +148,7 @@ OwnedCurveList sampleAtJoints(zs_msf_header* header, const nq_srfl* aligned,
   sample(first, lastOverRails(header, first, 0), false);
   for (const nq_srfs* member = aligned->first->next; member != aligned->first;
        member = member->next)
-    sample(member->srf, surfaceDomainOf(member->srf).u.lo, true);
+    sample(member->srf, surfaceDomainOf(member->srf).u.t0, true);
   if (!header->profile_data->profile_state) sample(last, lastOverRails(header, last, 1), false);
   return profiles;
 }

@@ -23,7 +23,7 @@ class EdgeLegs {
   EdgeLegs(nq_surface* surface, bool atEnd)
       : m_surface(surface), m_atEnd(atEnd), m_legs(nq_bs_srf_u(atEnd, surface, nullptr)) {
     forEachLeg(m_legs, [](const double* edge, const double* inner, double* leg) {
-      put(Vector(inner) - Vector(edge), leg);
+      store(Vector(inner) - Vector(edge), leg);
     });
   }
 
@@ -71,7 +71,7 @@ class EdgeLegs {
     if (!legs) return;
     for (int k = 1; k < spans; ++k) nq_srf_add_knv(double(k) / spans, 1, m_surface, NQ_tol_knot);
     forEachLeg(legs, [](const double* edge, double* inner, const double* leg) {
-      put(Vector(edge) + Vector(leg), inner);
+      store(Vector(edge) + Vector(leg), inner);
     });
     nq_boxdel(m_surface);
   }

@@ -217,7 +217,7 @@ TEST(ProfileFillet, AlignsWithTheEdgesBetweenFaces) {
     ASSERT_EQ(c.header->filSrf->n, 2);
     const SurfaceDomain domain = surfaceDomainOf(c.fillet());
     for (int side = 0; side < sides; ++side) {
-      const double uv[] = {domain.u.hi, domain.v.at(side)};
+      const double uv[] = {domain.u.t1, domain.v.at(side)};
       const SurfacePoint joint = evalSurface(c.fillet(), uv, 1).value();
       const Vector edge = side ? Vector(7, 0, 20) : Vector(-5, 20, 0);
       EXPECT_TRUE(near(joint.P, Vector(14, 0, 0) + edge / 5, 0.01));

@@ -35,7 +35,7 @@ std::optional<Station> stationAt(const zs_msf_header* header, double u) {
 // ---- Carrying a profile from its station to another
 
 void zs_msf_profile_place_1rail(zs_msf_xsection* x, const Frame& from, const Frame& to) {
-  for (int i = 0; i <= x->deg; ++i) put(to.fromLocal(from.toLocal(cv(x, 0, i))), x->point(0, i));
+  for (int i = 0; i <= x->deg; ++i) store(to.fromLocal(from.toLocal(cv(x, 0, i))), x->point(0, i));
 }
 
 // The profile moves with the frame of side 0. In the tangent plane, taken as the complex plane, it
@@ -50,10 +50,10 @@ void placeBySurfaceFrame(zs_msf_xsection* x, Frame from, const Station& to) {
   for (int i = 0; i <= x->deg; ++i) {
     const Vector local = from.toLocal(cv(x, 0, i));
     const Complex flat = spread * Complex(local.x, local.y);
-    put(to.at[0].fromLocal({flat.real(), flat.imag(), local.z}), x->point(0, i));
+    store(to.at[0].fromLocal({flat.real(), flat.imag(), local.z}), x->point(0, i));
   }
   if (x->deg >= 2) addBezier(x, {{}, {}, to.at[1].P - cv(x, 1)});
-  put(to.at[1].P, x->point(1));
+  store(to.at[1].P, x->point(1));
 }
 
 // At a fraction of the chord; its axes are the chord and the rails' blended tangents.
@@ -73,9 +73,9 @@ bool zs_msf_profile_place_chordal(zs_msf_xsection* x, const Station& from, const
     const double t = i / (x->deg + 1.0);
     const auto a = chordFrame(from, t), b = chordFrame(to, t);
     if (!a || !b) return false;
-    put(b->fromLocal(scale * a->toLocal(cv(x, 0, i))), x->point(0, i));
+    store(b->fromLocal(scale * a->toLocal(cv(x, 0, i))), x->point(0, i));
   }
-  for (int side : {0, 1}) put(to.at[side].P, x->point(side));
+  for (int side : {0, 1}) store(to.at[side].P, x->point(side));
   return true;
 }
 
@@ -85,7 +85,7 @@ bool zs_msf_profile_place(const zs_msf_header* header, const nq_curve* profile, 
   if (!from) return false;
   int i = 0;
   for (const nq_cnd* node = profile->first->first; node && i <= x->deg; node = node->next)
-    put(Vector(node->crd), x->point(0, i++));
+    store(Vector(node->crd), x->point(0, i++));
   if (to.sides == 1)
     zs_msf_profile_place_1rail(x, from->at[0], to.at[0]);
   else if (header->profile_data->profile_kind == kChordalPlacement)
@@ -117,7 +117,7 @@ bool blendNearestProfiles(zs_msf_header* header, const Station& here, zs_msf_xse
   const double w =
       lawOr(0, zs_msf_profile_blend_law(data), x->u, {place->crd[0], place->next->crd[0]});
   for (int i = 0; i <= x->deg; ++i)
-    put((1 - w) * cv(x, 0, i) + w * cv(&next, 0, i), x->point(0, i));
+    store((1 - w) * cv(x, 0, i) + w * cv(&next, 0, i), x->point(0, i));
   return true;
 }
 
@@ -150,10 +150,10 @@ void bendRateChange(zs_msf_xsection* x, int side, Frame here) {
   here.T = unit(across(here.T, here.N));
   here.B = cross(here.N, here.T);
   double cvs[4][3];
-  for (int i = 0; i < 4; ++i) put(end.fromLocal(here.toLocal(cv(x, side, i))), cvs[i]);
+  for (int i = 0; i < 4; ++i) store(end.fromLocal(here.toLocal(cv(x, side, i))), cvs[i]);
   zs_msf_set_Bez_G3(x->deg, cvs[0], cvs[1], cvs[2], cvs[3], surfaceOf(here.srf_entry), here.uv, 0,
                     0);
-  for (int i = 1; i < 4; ++i) put(here.fromLocal(end.toLocal(Vector(cvs[i]))), x->point(side, i));
+  for (int i = 1; i < 4; ++i) store(here.fromLocal(end.toLocal(Vector(cvs[i]))), x->point(side, i));
 }
 
 // Each order is mended by the Hermite polynomial that leaves the lower ones alone.
@@ -192,9 +192,9 @@ std::optional<Frame> zs_msf_profile_rail_frame(const zs_msf_header* header, doub
 void addBezier(zs_msf_xsection* x, std::initializer_list<Vector> points) {
   zs_msf_xsection addend;
   addend.deg = -1;
-  for (const Vector& point : points) put(point, addend.ctl + 3 * ++addend.deg);
+  for (const Vector& point : points) store(point, addend.ctl + 3 * ++addend.deg);
   zs_msf_xse_Bez_raise_deg(&addend, x->deg);
-  for (int i = 0; i <= x->deg; ++i) put(cv(x, 0, i) + cv(&addend, 0, i), x->point(0, i));
+  for (int i = 0; i <= x->deg; ++i) store(cv(x, 0, i) + cv(&addend, 0, i), x->point(0, i));
 }
 
 nq_spline* bezierOf(const zs_msf_xsection* x) {

@@ -3,7 +3,7 @@
 #include <optional>
 
 #include "modeldefn/fillet/records/Records.h"
-#include "modeldefn/fillet/records/Vectors.h"
+#include "modeldefn/nqvalues/Geometry.h"
 
 // The cross-sections of a profile fillet: the two nearest profiles are carried along the rails and
 // blended, and the ends are bent to meet the sides.

@@ -23,7 +23,7 @@ krNQ::OwnedSpline polynomialCopy(const nq_curve* crv) {
   nq_cnd* to = copy->first;
   for (const nq_cnd* node = given->first; node; node = node->next, to = to->next) {
     if (given->rat && !(std::abs(node->crd[3] - given->first->crd[3]) <= NQ_tol_dist)) return {};
-    put(Vector(node->crd), to->crd);
+    store(Vector(node->crd), to->crd);
   }
   return copy;
 }

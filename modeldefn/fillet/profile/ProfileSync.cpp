@@ -137,7 +137,7 @@ nq_spline* zs_msf_bs_refit_to_Bez(const nq_spline* bs, const nq_spline* bezier) 
   const Interval from = domainOf(bs), to = domainOf(bezier);
   if (bs->n == 1 && bs->deg <= bezier->deg && !bs->rat && nq_q_bs_mek(bs)) {  // it is one already
     nq_spline* same = nq_bs_copy(bs);
-    nq_bs_chv_ln(same, to.lo, to.hi);
+    nq_bs_chv_ln(same, to.t0, to.t1);
     while (same->deg < bezier->deg) nq_bs_Bez_up_deg(same);
     return same;
   }

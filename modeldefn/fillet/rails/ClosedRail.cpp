@@ -16,7 +16,7 @@ std::optional<RailPoint> pointOfRail(const zs_msf_header* header, int side, doub
 }
 
 bool closes(const zs_msf_header* header, int side, Interval range) {
-  auto a = pointOfRail(header, side, range.lo), b = pointOfRail(header, side, range.hi);
+  auto a = pointOfRail(header, side, range.t0), b = pointOfRail(header, side, range.t1);
   if (!a || !b || !makeUnit(a->dP) || !makeUnit(b->dP) || a->dP * b->dP < 0) return false;
   const double kink = sineBetween(a->dP, b->dP);
   return kink <= kGreatestKink && distance(a->P, b->P) <= closedGap(header, kink);
@@ -49,7 +49,7 @@ int zs_msf_q_closed(const zs_msf_header* header) {
 
 double msf::closedGap(const zs_msf_header* header, double sine) {
   double r = 0;
-  if (header->rail_mode == kCentreRail) zs_msf_get_r(header, railDomain(header).lo, &r, nullptr);
+  if (header->rail_mode == kCentreRail) zs_msf_get_r(header, railDomain(header).t0, &r, nullptr);
   return kClosedGap * header->dist_tol + r * sine;
 }
 
@@ -61,7 +61,7 @@ bool msf::isRing(const zs_msf_header* header) {
 double msf::placeOnRail(const zs_msf_header* header, double u) {
   const Interval rail = railDomain(header);
   if (std::abs(rail.clamp(u) - u) <= NQ_tol_knot || !isRing(header)) return u;
-  return u - std::floor((u - rail.lo) / rail.length()) * rail.length();
+  return u - std::floor((u - rail.t0) / rail.length()) * rail.length();
 }
 
 double msf::placeOnLaw(const zs_msf_header* header, double u) {

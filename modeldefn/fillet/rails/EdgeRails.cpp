@@ -7,8 +7,8 @@
 #include "nq/nq_curve.h"
 #include "nq/nq_surface.h"
 
-using msf::domainOf;
-using msf::Interval;
+using nqv::domainOf;
+using nqv::Interval;
 
 namespace {
 
@@ -37,12 +37,12 @@ bool zs_msf_bs_q_uv_line(const nq_spline* s) {
   if (s->dim != 2) return false;
   const Interval domain = domainOf(s);
   double A[2], B[2], P[2], Q[2];
-  nq_eval1_0(domain.lo, s, A);
-  nq_eval1_0(domain.hi, s, B);
+  nq_eval1_0(domain.t0, s, A);
+  nq_eval1_0(domain.t1, s, B);
   for (const nq_cnd* node = s->first; node != s->end; node = node->next)
     for (int j = 1; j <= 2 * s->deg && node->kn != node->next->kn; ++j) {
       const double t = Interval{*node->kn, *node->next->kn}.at(j / (2.0 * s->deg));
-      const double fraction = (t - domain.lo) / domain.length();
+      const double fraction = (t - domain.t0) / domain.length();
       nq_eval1_0(t, s, P);
       nq_V_aApbB(1 - fraction, A, fraction, B, Q, 2);
       if (!(nq_v_dist(P, Q, 2) <= NQ_tol_knot)) return false;
@@ -52,16 +52,16 @@ bool zs_msf_bs_q_uv_line(const nq_spline* s) {
 
 int edgeUnder(const Rail& rail) {
   const nq_mmbox* box = nq_box(rail.crv);
-  const auto [u, v] = msf::surfaceDomainOf(rail.srf);
-  if (box->max[1] < v.lo + NQ_tol_knot) return 0;
-  if (box->min[0] > u.hi - NQ_tol_knot) return 1;
-  if (box->min[1] > v.hi - NQ_tol_knot) return 2;
-  return box->max[0] < u.lo + NQ_tol_knot ? 3 : -1;
+  const auto [u, v] = nqv::surfaceDomainOf(rail.srf);
+  if (box->max[1] < v.t0 + NQ_tol_knot) return 0;
+  if (box->min[0] > u.t1 - NQ_tol_knot) return 1;
+  if (box->min[1] > v.t1 - NQ_tol_knot) return 2;
+  return box->max[0] < u.t0 + NQ_tol_knot ? 3 : -1;
 }
 
 bool zs_msf_srf_edge_q_plain(const nq_surface* srf, int edge, double a, double b) {
-  const auto [u, v] = msf::surfaceDomainOf(srf);
-  const double places[] = {v.lo, u.hi, v.hi, u.lo};
+  const auto [u, v] = nqv::surfaceDomainOf(srf);
+  const double places[] = {v.t0, u.t1, v.t1, u.t0};
   const krNQ::OwnedSpline whole(nq_bs_srf_u_v(edge % 2 == 0, places[edge], srf, nullptr));
   const krNQ::OwnedSpline part(nq_bs_trim(a, b, whole));
   if (!part || part->n > nq_n_sp_in_bs(part)) return false;
@@ -94,7 +94,7 @@ int zs_msf_pcrv_srf_edge_dir(const Rail& rail) {
 
 int directionAlong(const Rail& rail, const nq_tedge* edge) {
   constexpr int kSamples = 5;
-  const auto [u, v] = msf::surfaceDomainOf(rail.srf);
+  const auto [u, v] = nqv::surfaceDomainOf(rail.srf);
   // Tells the two sides of a seam apart, which are one in space.
   const double uvTol = 0.1 * std::min(u.length(), v.length());
   int ahead = 0;

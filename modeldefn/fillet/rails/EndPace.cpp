@@ -27,7 +27,7 @@ class Piece {
   krNQ::OwnedSpline fit(double tol) {
     const Interval domain = domainOf(m_spline);
     int status = 0;
-    return krNQ::OwnedSpline(nq_bs_fit_pcrv(domain.lo, domain.hi, evaluate, this, tol, &status));
+    return krNQ::OwnedSpline(nq_bs_fit_pcrv(domain.t0, domain.t1, evaluate, this, tol, &status));
   }
 
  private:

@@ -13,11 +13,11 @@
 // samples bracket the zeros of the offset from a plane, or of the distance's derivative, and regula
 // falsi (the Illinois variant) closes in on each. The cost is linear in the rail's spans.
 
-using msf::domainOf;
-using msf::Interval;
 using msf::piecePointAt;
 using msf::RailPoint;
-using msf::Vector;
+using nqv::domainOf;
+using nqv::Interval;
+using nqv::Vector;
 
 namespace {
 
@@ -28,8 +28,8 @@ struct PieceEnds {
 };
 PieceEnds endsOf(const zs_msf_freeRail_piece* piece) {
   const Interval domain = domainOf(piece->uv_crv);
-  return {piecePointAt(piece, domain.lo).value_or(RailPoint{}).P,
-          piecePointAt(piece, domain.hi).value_or(RailPoint{}).P};
+  return {piecePointAt(piece, domain.t0).value_or(RailPoint{}).P,
+          piecePointAt(piece, domain.t1).value_or(RailPoint{}).P};
 }
 
 void zs_msf_freeRail_orient_last_piece(zs_msf_freeRail* rail, int side) {
@@ -37,8 +37,8 @@ void zs_msf_freeRail_orient_last_piece(zs_msf_freeRail* rail, int side) {
   zs_msf_freeRail_piece *first = rail->first(side), *last = first->prev;
   const Vector start = endsOf(first).start, end = endsOf(last->prev).end;
   const PieceEnds added = endsOf(last);
-  const double follows = msf::distance(end, added.start), meets = msf::distance(end, added.end);
-  const double parts = msf::distance(start, added.start), closes = msf::distance(start, added.end);
+  const double follows = nqv::distance(end, added.start), meets = nqv::distance(end, added.end);
+  const double parts = nqv::distance(start, added.start), closes = nqv::distance(start, added.end);
   if (closes < std::min({follows, meets, parts})) return;
   if (parts < std::min(follows, meets)) {
     if (rail->count(side) == 2)
@@ -66,7 +66,7 @@ Chords zs_msf_bs_arclen_halves(const nq_spline* span, const nq_ob* srf, int n) {
     nq_eval1_0(domain.at(double(i) / n), span, C);
     if (srf) nq_eval2_0(C[0], C[1], srf, P);
     const Vector point(srf ? P : C);
-    const double chord = msf::distance(point, std::exchange(before, point));
+    const double chord = nqv::distance(point, std::exchange(before, point));
     if (i == 0) continue;
     chords.halves[i > n / 2] += chord;
     chords.shortest = std::min(chords.shortest, chord);
@@ -111,14 +111,14 @@ int knotLinesBetween(const nq_surface* srf, const double* a, const double* b) {
 
 // Parameters so dense that the piece turns little between them.
 std::vector<double> samplesOf(const zs_msf_freeRail_piece* piece, const nq_surface* srf) {
-  std::vector<double> samples{domainOf(piece->uv_crv).lo};
+  std::vector<double> samples{domainOf(piece->uv_crv).t0};
   double from[3] = {}, to[3] = {};
   nq_eval1_0(samples[0], piece->uv_crv, from);
   for (const nq_spline* spline : nqi::Ring(piece->uv_crv->first))
     for (const nq_cnd* node = spline->first; node != spline->end; node = node->next) {
       if (node->kn == node->next->kn) continue;
       const Interval span{*node->kn, *node->next->kn};
-      nq_eval1_0(span.hi, spline, to);
+      nq_eval1_0(span.t1, spline, to);
       const int patches = 1 + knotLinesBetween(srf, from, to);
       const int n = 2 * spline->deg + patches * (srf->degu + srf->degv);
       for (int i = 1; i <= n; ++i) samples.push_back(span.at(double(i) / n));
@@ -155,14 +155,14 @@ std::optional<IsoDirections> isoDirections(const zs_msf_freeRail_piece* piece, d
                                            bool alongV) {
   double uv[3];
   nq_eval1_0(t, piece->uv_crv, uv);
-  const auto S = msf::evalSurface(piece->srf_entry->srf, uv, 1);
+  const auto S = nqv::evalSurface(piece->srf_entry->srf, uv, 1);
   if (!S) return std::nullopt;
-  const Vector U = msf::unit(S->Su), V = msf::unit(S->Sv);
+  const Vector U = nqv::unit(S->Su), V = nqv::unit(S->Sv);
   return alongV ? IsoDirections{V, U} : IsoDirections{U, V};
 }
 
 bool agree(const IsoDirections& a, const IsoDirections& b) {
-  return std::max(msf::sineBetween(a[0], b[0]), msf::sineBetween(a[1], b[1])) <= 0.1 * msf::kDegree;
+  return std::max(nqv::sineBetween(a[0], b[0]), nqv::sineBetween(a[1], b[1])) <= 0.1 * msf::kDegree;
 }
 
 }  // namespace
@@ -201,20 +201,20 @@ int zs_msf_freeRail_piece_close_pt(const zs_msf_header* header, const zs_msf_fre
   *dist = -1;
   const nq_surface* srf = msf::surfaceOf(piece->srf_entry);
   Vector normal = dir ? Vector(dir) : Vector();
-  if (!srf || !piece->uv_crv || (dir && !msf::makeUnit(normal))) return 0;
+  if (!srf || !piece->uv_crv || (dir && !nqv::makeUnit(normal))) return 0;
   const Vector target(P);
   // What is to vanish: the point's offset along dir or along its own tangent.
   const auto offset = [&](double u) {
     const auto at = piecePointAt(piece, u);
-    return at ? (at->P - target) * (dir ? normal : msf::unit(at->dP)) : NAN;
+    return at ? (at->P - target) * (dir ? normal : nqv::unit(at->dP)) : NAN;
   };
   double best = 0, bestDistance = std::numeric_limits<double>::infinity();
   const auto consider = [&](double u) {
     const auto at = piecePointAt(piece, u);
     if (!at || (dir && !(std::abs((at->P - target) * normal) < NQ_tol_dist))) return;
-    if (!(msf::distance(at->P, target) < bestDistance - kRounding)) return;
+    if (!(nqv::distance(at->P, target) < bestDistance - kRounding)) return;
     best = u;
-    bestDistance = msf::distance(at->P, target);
+    bestDistance = nqv::distance(at->P, target);
   };
 
   const std::vector<double> samples = samplesOf(piece, srf);
@@ -254,7 +254,7 @@ int zs_msf_freeRail_q_closed(const zs_msf_header* header, int side) {
   if (!header->freeRail) return 0;
   const auto start = msf::railPointAt(header, side, header->freeRail->u0);
   const auto end = msf::railPointAt(header, side, header->freeRail->u1);
-  return start && end && msf::distance(start->P, end->P) <= header->dist_tol;
+  return start && end && nqv::distance(start->P, end->P) <= header->dist_tol;
 }
 
 int zs_msf_freeRail_collinear(const zs_msf_header* header, int side) {
@@ -266,10 +266,10 @@ int zs_msf_freeRail_collinear(const zs_msf_header* header, int side) {
     const bool alongV = box->max[0] - box->min[0] < NQ_tol_knot;
     if (!alongV && !(box->max[1] - box->min[1] < NQ_tol_knot)) return 0;
     const Interval domain = domainOf(piece->uv_crv);
-    const auto start = isoDirections(piece, domain.lo, alongV);
+    const auto start = isoDirections(piece, domain.t0, alongV);
     if (!start || (before && !agree(*before, *start))) return 0;
     if (!railStart) railStart = start;
-    before = isoDirections(piece, domain.hi, alongV);
+    before = isoDirections(piece, domain.t1, alongV);
     if (!before) return 0;
   }
   return before && (!zs_msf_freeRail_q_closed(header, side) || agree(*before, *railStart));

@@ -12,11 +12,11 @@
 #include "modeldefn/fillet/records/RailEval.h"
 #include "nq/nq_curve.h"
 
-using msf::domainOf;
-using msf::Interval;
 using msf::railPointAt;
 using msf::rangeOf;
-using msf::Triple;
+using nqv::domainOf;
+using nqv::Interval;
+using nqv::Triple;
 
 namespace {
 
@@ -33,10 +33,10 @@ double intervalSum(const zs_msf_freeRail* rail, int side) {
 // The pieces keep their proportions.
 void layOut(zs_msf_freeRail* rail, int side, Interval range) {
   const double scale = range.length() / intervalSum(rail, side);
-  double start = range.lo;
+  double start = range.t0;
   for (zs_msf_freeRail_piece* piece : rail->pieces(side)) {
     const bool last = piece->next == rail->first(side);
-    const double end = last ? range.hi : start + scale * domainOf(piece->uv_crv).length();
+    const double end = last ? range.t1 : start + scale * domainOf(piece->uv_crv).length();
     nq_crv_chv_ln(piece->uv_crv, start, end);
     start = end;
   }
@@ -55,8 +55,8 @@ Place placeOf(const zs_msf_header* header, int side, double u) {
   if (!header->freeRail) return {};
   for (zs_msf_freeRail_piece* piece : header->freeRail->pieces(side)) {
     const Interval domain = domainOf(piece->uv_crv);
-    if (domain.lo - NQ_tol_knot < u && u < domain.hi + NQ_tol_knot)
-      return {piece, u<domain.lo + NQ_tol_knot, u> domain.hi - NQ_tol_knot};
+    if (domain.t0 - NQ_tol_knot < u && u < domain.t1 + NQ_tol_knot)
+      return {piece, u<domain.t0 + NQ_tol_knot, u> domain.t1 - NQ_tol_knot};
   }
   return {};
 }
@@ -95,8 +95,8 @@ std::optional<EndPair> unevenEnd(const zs_msf_header* header, double u, int rule
 // The image of a range under the rising linear map that takes `from` to `to`.
 std::optional<Interval> mapped(Interval range, Interval from, Interval to) {
   if (!(std::abs(from.length()) >= NQ_tol_mach10)) return std::nullopt;
-  const auto map = [&](double t) { return to.at((t - from.lo) / from.length()); };
-  const Interval image{map(range.lo), map(range.hi)};
+  const auto map = [&](double t) { return to.at((t - from.t0) / from.length()); };
+  const Interval image{map(range.t0), map(range.t1)};
   if (!(image.length() > NQ_tol_knot) || !std::isfinite(image.length())) return std::nullopt;
   return image;
 }
@@ -104,7 +104,7 @@ std::optional<Interval> mapped(Interval range, Interval from, Interval to) {
 std::optional<Interval> mappedByTable(Interval span, const nq_cpl* table) {
   for (const nq_cpt* row = table->first; row && row->next; row = row->next) {
     const Interval present{row->crd[1], row->next->crd[1]};
-    if (present.lo - NQ_tol_knot < span.lo && span.hi < present.hi + NQ_tol_knot)
+    if (present.t0 - NQ_tol_knot < span.t0 && span.t1 < present.t1 + NQ_tol_knot)
       return mapped(span, present, {row->crd[0], row->next->crd[0]});
   }
   return std::nullopt;
@@ -120,7 +120,7 @@ bool rises(const nq_cpl* table) {
 }  // namespace
 
 Interval msf::rangeOf(const zs_msf_freeRail* rail, int side) {
-  return {domainOf(rail->first(side)->uv_crv).lo, domainOf(rail->first(side)->prev->uv_crv).hi};
+  return {domainOf(rail->first(side)->uv_crv).t0, domainOf(rail->first(side)->prev->uv_crv).t1};
 }
 
 void msf::layOutFromZero(zs_msf_freeRail* rail) {
@@ -134,11 +134,11 @@ bool msf::meetRangeOfSide1(zs_msf_header* header, Interval range) {
   zs_msf_freeRail* rail = header->freeRail;
   const int ends = header->extended_ends;
   const Interval domain{
-      includesStart(ends) ? std::min(rail->u0, range.lo) : std::max(rail->u0, range.lo),
-      includesEnd(ends) ? std::max(rail->u1, range.hi) : std::min(rail->u1, range.hi)};
+      includesStart(ends) ? std::min(rail->u0, range.t0) : std::max(rail->u0, range.t0),
+      includesEnd(ends) ? std::max(rail->u1, range.t1) : std::min(rail->u1, range.t1)};
   if (!(domain.length() > NQ_tol_knot)) return false;
-  rail->u0 = domain.lo;
-  rail->u1 = domain.hi;
+  rail->u0 = domain.t0;
+  rail->u1 = domain.t1;
   return true;
 }
 
@@ -171,8 +171,8 @@ int zs_msf_freeRail_q_opposed(const zs_msf_header* header) {
     const auto same = railPointAt(header, 1, range.at(fraction));
     const auto turned = railPointAt(header, 1, range.at(1 - fraction));
     if (!own || !same || !turned) continue;
-    distanceGain += msf::distance(own->P, same->P) - msf::distance(own->P, turned->P);
-    directionGain -= msf::unit(own->dP) * (msf::unit(turned->dP) + msf::unit(same->dP));
+    distanceGain += nqv::distance(own->P, same->P) - nqv::distance(own->P, turned->P);
+    directionGain -= nqv::unit(own->dP) * (nqv::unit(turned->dP) + nqv::unit(same->dP));
   }
   return distanceGain > 0 && directionGain > 0;
 }
@@ -194,8 +194,8 @@ int zs_msf_freeRail_map_linear(zs_msf_header* header, int side, double a0, doubl
   const auto range = mapped(rangeOf(header->freeRail, side), {a0, a1}, {b0, b1});
   if (!range) return -1;
   layOut(header->freeRail, side, *range);
-  *r0 = range->lo;
-  *r1 = range->hi;
+  *r0 = range->t0;
+  *r1 = range->t1;
   return 0;
 }
 
@@ -214,7 +214,7 @@ int zs_msf_bs_map_by_table(nq_curve* crv, nq_spline* span, const nq_cpl* table) 
   const auto range = table ? mappedByTable(domainOf(span), table) : std::nullopt;
   if (!range) return -1;
   nq_set_form_crv_invalid(crv);
-  return nq_bs_chv_ln(span, range->lo, range->hi);
+  return nq_bs_chv_ln(span, range->t0, range->t1);
 }
 
 bool msf::mapRailByTable(zs_msf_header* header, int side, const nq_cpl* table) {
@@ -226,10 +226,10 @@ bool msf::mapRailByTable(zs_msf_header* header, int side, const nq_cpl* table) {
     for (nq_spline* span : nqi::Ring(piece->uv_crv->first)) {
       auto range = mappedByTable(domainOf(span), table);
       if (!range) return false;
-      if (!changes.empty()) range->lo = changes.back().second.hi;  // no gaps by rounding
+      if (!changes.empty()) range->t0 = changes.back().second.t1;  // no gaps by rounding
       changes.emplace_back(span, *range);
     }
-  for (const auto& [span, range] : changes) nq_bs_chv_ln(span, range.lo, range.hi);
+  for (const auto& [span, range] : changes) nq_bs_chv_ln(span, range.t0, range.t1);
   return true;
 }
 

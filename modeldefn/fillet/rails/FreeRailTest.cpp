@@ -58,7 +58,7 @@ TEST(FreeRail, ParameterBecomesArcLength) {
     length += distance(rails.at(0, (i - 1) / 2000.0), rails.at(0, i / 2000.0));
     ASSERT_NEAR(length, rails.range().at(i / 2000.0), 0.02);
   }
-  EXPECT_NEAR(length, rails.range().hi, 1e-4);
+  EXPECT_NEAR(length, rails.range().t1, 1e-4);
   const nq_curve* uv = rails.header->freeRail->first0->uv_crv;
   EXPECT_EQ(uv->n, nqi::length(uv->first));
 

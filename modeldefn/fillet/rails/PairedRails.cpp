@@ -47,10 +47,10 @@ std::optional<Interval> mapToPairs(zs_msf_header* header, std::span<const UPair>
   };
   // A row next to an end would cut off a sliver that no map can hold.
   const double margin = 1000 * NQ_tol_knot;
-  addRow(range.lo);
+  addRow(range.t0);
   for (const UPair& pair : pairs)
-    if (pair.side1 > range.lo + margin && pair.side1 < range.hi - margin) addRow(pair.side1);
-  addRow(range.hi);
+    if (pair.side1 > range.t0 + margin && pair.side1 < range.t1 - margin) addRow(pair.side1);
+  addRow(range.t1);
   if (!mapRailByTable(header, 1, table)) return std::nullopt;
   return rangeOf(header->freeRail, 1);
 }
@@ -58,8 +58,8 @@ std::optional<Interval> mapToPairs(zs_msf_header* header, std::span<const UPair>
 bool syncToPairs(zs_msf_header* header, std::span<const UPair> pairs) {
   zs_msf_freeRail* rail = header ? header->freeRail : nullptr;
   if (!rail || !rail->first0) return false;
-  rail->u0 = rangeOf(rail, 0).lo;
-  rail->u1 = rangeOf(rail, 0).hi;
+  rail->u0 = rangeOf(rail, 0).t0;
+  rail->u1 = rangeOf(rail, 0).t1;
   return mapToPairs(header, pairs).has_value();
 }
 
@@ -72,7 +72,7 @@ int zs_msf_freeRail_sync_to_uPairs(zs_msf_header* header, const nq_cpl* A, const
 int zs_msf_freeRail_map_to_uPairs(zs_msf_header* header, const nq_cpl* A, const nq_cpl* B,
                                   double* start, double* end) {
   const auto range = msf::mapToPairs(header, msf::pairsOf(A, B));
-  *start = range ? range->lo : 0;
-  *end = range ? range->hi : 0;
+  *start = range ? range->t0 : 0;
+  *end = range ? range->t1 : 0;
   return range ? 0 : -1;
 }

@@ -4,7 +4,7 @@
 #include <span>
 
 #include "modeldefn/fillet/records/Records.h"
-#include "modeldefn/fillet/records/Vectors.h"
+#include "modeldefn/nqvalues/Geometry.h"
 
 // Free rails whose partners are given. Row j of the tables A and B pairs the parameter A of side 0
 // with B of side 1; both must rise. Side 1 gets the parameters of side 0, linearly between the rows

@@ -29,7 +29,7 @@ krNQ::OwnedSpline singleSpline(const nq_curve* crv) {
 }
 
 Interval uRangeOf(const nq_srfl* list) {
-  return {surfaceDomainOf(list->first->srf).u.lo, surfaceDomainOf(list->first->prev->srf).u.hi};
+  return {surfaceDomainOf(list->first->srf).u.t0, surfaceDomainOf(list->first->prev->srf).u.t1};
 }
 
 nq_surface* zs_msf_srf_list_find_u(double u, const nq_srfl* list) {
@@ -45,7 +45,7 @@ nq_surface* surfaceNearU(double u, const nq_srfl* list) {
 nq_srfs* memberAround(double u, const nq_srfl* list) {
   for (nq_srfs* member : members(list)) {
     const Interval range = surfaceDomainOf(member->srf).u;
-    if (u > range.lo + NQ_tol_knot && u < range.hi - NQ_tol_knot) return member;
+    if (u > range.t0 + NQ_tol_knot && u < range.t1 - NQ_tol_knot) return member;
   }
   return nullptr;
 }
@@ -62,8 +62,8 @@ bool splitMember(nq_srfl* list, nq_srfs* member, double u) {
 
 nq_curve* edgeLine(const nq_surface* srf, int side) {
   const auto [u, v] = surfaceDomainOf(srf);
-  const double start[] = {u.lo, v.at(side)}, end[] = {u.hi, v.at(side)};
-  return nq_crv_line_t2pt(u.lo, u.hi, start, end, 2);
+  const double start[] = {u.t0, v.at(side)}, end[] = {u.t1, v.at(side)};
+  return nq_crv_line_t2pt(u.t0, u.t1, start, end, 2);
 }
 
 }  // namespace msf

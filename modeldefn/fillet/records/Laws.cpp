@@ -6,7 +6,7 @@
 #include "modeldefn/fillet/records/SideSurface.h"
 #include "nq/nq_fit.h"
 
-using msf::Vector;
+using nqv::Vector;
 
 namespace {
 
@@ -66,7 +66,7 @@ std::optional<LawValue> evalLaw(const nq_spline* law, double u, Interval rail) {
   constexpr int kMostCoordinates = 4;
   if (!law || law->dim > kMostCoordinates) return std::nullopt;
   const double rate = std::abs(rail.length()) > NQ_tol_mach10 ? 1 / rail.length() : 0;
-  const double s = (u - rail.lo) * rate, inside = std::clamp(s, 0.0, 1.0);
+  const double s = (u - rail.t0) * rate, inside = std::clamp(s, 0.0, 1.0);
   const Interval domain = domainOf(law);
   double P[kMostCoordinates] = {}, D[kMostCoordinates] = {};
   if (nq_eval1_1(domain.at(inside), law, P, D) != 0) return std::nullopt;
@@ -101,8 +101,8 @@ int zs_msf_eval_pullVec(int on, double u, double u0, double u1, const double* ve
     pull = msf::evalLaw(law, u, {u0, u1}).value_or(msf::LawValue{}).value;
   else if (on && vec)
     pull = Vector(vec);
-  const bool found = msf::makeUnit(pull);
-  msf::put(pull, out);
+  const bool found = nqv::makeUnit(pull);
+  nqv::store(pull, out);
   return !on ? 0 : found ? 1 : -1;
 }
 

@@ -4,7 +4,7 @@
 #include <optional>
 
 #include "modeldefn/fillet/records/Records.h"
-#include "modeldefn/fillet/records/Vectors.h"
+#include "modeldefn/nqvalues/Geometry.h"
 
 // Laws: values that change along a rail. A law is a spline whose whole domain stands for the
 // rail's, and it goes on straight beyond its ends.

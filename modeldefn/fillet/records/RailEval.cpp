@@ -2,10 +2,10 @@
 
 #include "nq/nq_curve.h"
 
-using msf::domainOf;
-using msf::Interval;
-using msf::put;
-using msf::Vector;
+using nqv::domainOf;
+using nqv::Interval;
+using nqv::store;
+using nqv::Vector;
 
 namespace {
 
@@ -14,18 +14,18 @@ template <class Piece, class CurveOf>
 Piece* pieceAt(Piece* first, double u, CurveOf curveOf) {
   if (!first) return nullptr;
   Piece* piece = first;
-  while (piece->next != first && domainOf(curveOf(piece)).hi + NQ_tol_knot < u) piece = piece->next;
+  while (piece->next != first && domainOf(curveOf(piece)).t1 + NQ_tol_knot < u) piece = piece->next;
   return piece;
 }
 
 // Rails along an edge leave their surface's domain by rounding or by the error of a fit.
-std::optional<msf::SurfacePoint> surfacePointAt(const zs_msf_freeRail_piece* piece, double* uv,
+std::optional<nqv::SurfacePoint> surfacePointAt(const zs_msf_freeRail_piece* piece, double* uv,
                                                 int order) {
   const nq_surface* srf = msf::surfaceOf(piece->srf_entry);
-  const msf::SurfaceDomain domain = msf::surfaceDomainOf(srf);
+  const nqv::SurfaceDomain domain = nqv::surfaceDomainOf(srf);
   uv[0] = domain.u.clamp(uv[0]);
   uv[1] = domain.v.clamp(uv[1]);
-  return msf::evalSurface(srf, uv, order);
+  return nqv::evalSurface(srf, uv, order);
 }
 
 }  // namespace
@@ -38,8 +38,8 @@ std::optional<RailFrame> railFrameAt(const zs_msf_header* header, int side, doub
   auto f = piece ? pieceFrameAt(piece, u) : std::nullopt;
   if (!f) return std::nullopt;
   const Interval domain = domainOf(piece->uv_crv);
-  if (piece == first && u < domain.lo - NQ_tol_knot) f->beyond = -1;
-  if (piece == first->prev && u > domain.hi + NQ_tol_knot) f->beyond = 1;
+  if (piece == first && u < domain.t0 - NQ_tol_knot) f->beyond = -1;
+  if (piece == first->prev && u > domain.t1 + NQ_tol_knot) f->beyond = 1;
   return f;
 }
 
@@ -102,18 +102,18 @@ zs_msf_freeRail_piece* zs_msf_find_srfRail_u(const zs_msf_header* header, int si
   if (uv) nq_V_copy(f.uv, uv, 2);
   if (duv) nq_V_copy(f.duv, duv, 2);
   if (d2uv) nq_V_copy(f.d2uv, d2uv, 2);
-  put(f.P, P);
-  put(f.dP, dP);
-  put(f.d2P, d2P);
-  put(f.N, N);
+  store(f.P, P);
+  store(f.dP, dP);
+  store(f.d2P, d2P);
+  store(f.N, N);
   return f.piece;
 }
 
 void zs_msf_eval_freeRail(const zs_msf_header* header, double u, int side, double* P, double* T) {
   const auto at = msf::railPointAt(header, side, u);
   if (!at) return;
-  put(at->P, P);
-  put(msf::unit(at->dP), T);
+  store(at->P, P);
+  store(nqv::unit(at->dP), T);
 }
 
 int zs_msf_freeRail_side(const zs_msf_header* header, int side) {
@@ -127,16 +127,16 @@ int zs_msf_freeRail_side(const zs_msf_header* header, int side) {
 
 zs_msf_cenRail_piece* zs_msf_find_railpiece_u(const zs_msf_header* header, double u, double* P,
                                               double* D1, double* D2) {
-  for (double* out : {P, D1, D2}) put({}, out);
+  for (double* out : {P, D1, D2}) store({}, out);
   zs_msf_cenRail_piece* piece = pieceAt(header->cenRail ? header->cenRail->first : nullptr, u,
                                         [](auto* at) { return at->crv ? at->crv : at->uv_crv0; });
   if (!piece || !piece->crv) return piece;
   const double inside = domainOf(piece->crv).clamp(u);
   double C[3][3];
   if (nq_eval1_2(inside, piece->crv, C[0], C[1], C[2]) != 0) return nullptr;
-  put(Vector(C[0]) + (u - inside) * Vector(C[1]), P);
-  put(Vector(C[1]), D1);
-  if (u == inside) put(Vector(C[2]), D2);
+  store(Vector(C[0]) + (u - inside) * Vector(C[1]), P);
+  store(Vector(C[1]), D1);
+  if (u == inside) store(Vector(C[2]), D2);
   return piece;
 }
 
@@ -146,11 +146,11 @@ int zs_msf_extend_eval(double u0, double u, double s, const double* P0, const do
   const double d = u - u0;
   const Vector first = s * Vector(D1), second = s * s * Vector(D2), tangent = first + d * second;
   Vector normal = cross(tangent, cross(Vector(N0), tangent));
-  const bool turned = msf::makeUnit(normal);
-  put(Vector(P0) + d * first + d * d / 2 * second, P);
-  put(tangent, D1out);
-  put(second, D2out);
-  put(turned ? normal : Vector(N0), N);
+  const bool turned = nqv::makeUnit(normal);
+  store(Vector(P0) + d * first + d * d / 2 * second, P);
+  store(tangent, D1out);
+  store(second, D2out);
+  store(turned ? normal : Vector(N0), N);
   return turned;
 }
 

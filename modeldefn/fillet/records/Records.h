@@ -1,5 +1,8 @@
 #pragma once
 
+#include <cmath>
+#include <numbers>
+
 #include "nq/Ring.h"
 #include "nq/nq_records.h"
 
@@ -12,6 +15,11 @@
 // the records. One thread at a time uses a header; the engine has no other state.
 
 namespace msf {
+
+constexpr double kDegree = std::numbers::pi / 180;
+
+// Whether an input has changed; what is not a number always has.
+inline bool differs(double a, double b) { return !(std::abs(a - b) <= NQ_tol_mach10); }
 
 // Records live in the kernel's memory.
 struct Record {

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "modeldefn/fillet/records/Vectors.h"
+#include "modeldefn/nqvalues/Geometry.h"
 
 using namespace msf;
 

@@ -6,11 +6,7 @@
 #include "nq/nq_surface.h"
 #include "nq/nq_topo.h"
 
-using msf::evalSurface;
-using msf::put;
-using msf::SurfacePoint;
-using msf::Triple;
-using msf::Vector;
+using namespace nqv;
 
 namespace {
 
@@ -28,8 +24,8 @@ std::optional<NormalFrame> normalFrame(const nq_surface* srf, int sign, const do
   if (!(W * W >= NQ_tol_mach10)) return std::nullopt;
   const double scale = (sign < 0 ? -1 : 1) / W.length();
   const Vector N = scale * W;
-  return NormalFrame{*S, N, scale * msf::across(cross(S->Suu, S->Sv) + cross(S->Su, S->Suv), N),
-                     scale * msf::across(cross(S->Suv, S->Sv) + cross(S->Su, S->Svv), N)};
+  return NormalFrame{*S, N, scale * across(cross(S->Suu, S->Sv) + cross(S->Su, S->Suv), N),
+                     scale * across(cross(S->Suv, S->Sv) + cross(S->Su, S->Svv), N)};
 }
 
 struct BoundaryPlace {
@@ -81,7 +77,7 @@ std::optional<Projection> project(const zs_msf_multiSrf_srf* entry, const double
   if (nq_eval2_0normal(found.uv[0], found.uv[1], srf, 1, P, N) != 0) return std::nullopt;
   const Vector offset = Vector(point) - Vector(P);
   found.distance = offset.length();
-  found.sideways = msf::across(offset, Vector(N)).length();
+  found.sideways = across(offset, Vector(N)).length();
   return found;
 }
 
@@ -101,41 +97,6 @@ std::optional<Vector> orientedNormal(const zs_msf_multiSrf_srf* entry, const dou
   double P[3], N[3];
   if (!sign || nq_eval2_0normal(uv[0], uv[1], srf, 1, P, N) != 0) return std::nullopt;
   return sign * Vector(N);
-}
-
-Interval domainOf(const nq_ob* curve) {
-  double d[4];
-  return nq_domain(curve, d) == 0 ? Interval{d[0], d[1]} : Interval{};
-}
-
-SurfaceDomain surfaceDomainOf(const nq_ob* srf) {
-  double d[4] = {};
-  nq_domain(srf, d);
-  return {{d[0], d[2]}, {d[1], d[3]}};
-}
-
-bool SurfacePoint::stepFor(const Vector& V, double* duv) const {
-  return nq_slv_2x2(Su * Su, Su * Sv, Su * Sv, Sv * Sv, V * Su, V * Sv, &duv[0], &duv[1]);
-}
-
-std::optional<double> SurfacePoint::normalCurvature(const Vector& V, const Vector& Nref) const {
-  Vector N = cross(Su, Sv);
-  double duv[2];
-  if (!makeUnit(N) || !stepFor(unit(V), duv)) return std::nullopt;
-  const double length2 = along(duv[0], duv[1]).length2();
-  if (!(length2 >= NQ_tol_mach10)) return std::nullopt;
-  return (N * Nref < 0 ? -1 : 1) * (N * bend(duv, duv)) / length2;
-}
-
-std::optional<SurfacePoint> evalSurface(const nq_ob* srf, const double* uv, int order) {
-  double d[6][3] = {};
-  const int status = order == 0 ? nq_eval2_0(uv[0], uv[1], srf, d[0])
-                     : order == 1
-                         ? nq_eval2_1(uv[0], uv[1], srf, d[0], d[1], d[2])
-                         : nq_eval2_2(uv[0], uv[1], srf, d[0], d[1], d[2], d[3], d[4], d[5]);
-  if (status != 0) return std::nullopt;
-  return SurfacePoint{Vector(d[0]), Vector(d[1]), Vector(d[2]),
-                      Vector(d[3]), Vector(d[4]), Vector(d[5])};
 }
 
 }  // namespace msf
@@ -168,12 +129,12 @@ int zs_msf_srf_nrm_derivs(const nq_surface* srf, int sign, double u, double v, d
   const double uv[] = {u, v};
   const auto frame = normalFrame(srf, sign, uv);
   if (!frame) return -1;
-  put(frame->P, P);
-  put(frame->Su, Su);
-  put(frame->Sv, Sv);
-  put(frame->N, N);
-  put(frame->Nu, Nu);
-  put(frame->Nv, Nv);
+  store(frame->P, P);
+  store(frame->Su, Su);
+  store(frame->Sv, Sv);
+  store(frame->N, N);
+  store(frame->Nu, Nu);
+  store(frame->Nv, Nv);
   return 0;
 }
 
@@ -206,8 +167,7 @@ int zs_msf_curva_srf_dir(int flip, const zs_msf_multiSrf_srf* entry, const doubl
                          const double* P0, const double* P1, const double* P2, double* k) {
   nq_surface* srf;
   const bool reversed = zs_msf_get_fsrf(entry, nullptr, &srf) < 0;
-  const Vector plane =
-      cross(msf::unit(Vector(P1) - Vector(P0)), msf::unit(Vector(P2) - Vector(P0)));
+  const Vector plane = cross(unit(Vector(P1) - Vector(P0)), unit(Vector(P2) - Vector(P0)));
   int status = 0;
   return nq_curva_srf_ns(uv, Triple(plane), 0, reversed != (flip != 0), srf, k, &status);
 }
@@ -222,7 +182,7 @@ int zs_msf_set_duv_dV(const nq_surface* srf0, int sign0, const double* uv0, cons
   for (int side : {0, 1}) {
     duvs[side][0] = 1;
     duvs[side][1] = 0;
-    put(Vector::xAxis, dirs[side]);
+    store(Vector::xAxis, dirs[side]);
   }
   const std::optional<NormalFrame> frames[] = {normalFrame(srf0, sign0, uv0),
                                                normalFrame(srf1, sign1, uv1)};
@@ -234,11 +194,11 @@ int zs_msf_set_duv_dV(const nq_surface* srf0, int sign0, const double* uv0, cons
     const double inPlane =
         (Vector(O) - S.P - r * S.N) * Vector(O2) + (tangent - dr * S.N) * tangent;
     double duv[2];
-    if (msf::sineBetween(S.N, other) < NQ_tol_mach10 ||
+    if (sineBetween(S.N, other) < NQ_tol_mach10 ||
         !nq_slv_2x2(Tu * other, Tv * other, Tu * tangent, Tv * tangent, (1 - S.N * other) * dr,
                     inPlane, &duv[0], &duv[1]))
       return -1;
-    put(msf::unit(S.along(duv[0], duv[1])), dirs[side]);
+    store(unit(S.along(duv[0], duv[1])), dirs[side]);
     nq_V_unit(duv, duvs[side], 2);
   }
   return 0;
@@ -295,15 +255,15 @@ int zs_msf_pt_to_multiSrf(const zs_msf_header* header, int side, const double* p
 
 int zs_msf_crv_srf_it(const nq_ob* crv, const nq_ob* srf, double* t, double* uv, double tol,
                       double maxStep, int maxIt) {
-  const msf::Interval range = msf::domainOf(crv);
-  const msf::SurfaceDomain domain = msf::surfaceDomainOf(srf);
+  const Interval range = domainOf(crv);
+  const SurfaceDomain domain = surfaceDomainOf(srf);
   const double start = *t;
   for (int step = 1; step <= maxIt; ++step) {
     double C[3] = {}, D[3] = {};
     const auto S = evalSurface(srf, uv, 1);
     if (!S || nq_eval1_1(*t, crv, C, D) != 0) return 0;
-    const Vector gap = S->P - Vector(C), N = msf::unit(cross(S->Su, S->Sv));
-    if (gap.length() < msf::attainable(tol, S->Su, S->Sv))
+    const Vector gap = S->P - Vector(C), N = unit(cross(S->Su, S->Sv));
+    if (gap.length() < attainable(tol, S->Su, S->Sv))
       return std::abs(start - *t) > maxStep ? 0 : step;
     const double slope = N * Vector(D);
     if (!(std::abs(slope) >= NQ_tol_mach10)) return 0;

@@ -3,7 +3,7 @@
 #include <optional>
 
 #include "modeldefn/fillet/records/Records.h"
-#include "modeldefn/fillet/records/Vectors.h"
+#include "modeldefn/nqvalues/Geometry.h"
 
 // The geometry of a fillet's sides. An entry's oriented normal points to where the fillet lies: it
 // is the surface's own normal times the sign from zs_msf_get_fsrf.
@@ -65,34 +65,5 @@ nq_surface* surfaceOf(const zs_msf_multiSrf_srf* entry);  // null when it has no
 
 // The oriented unit normal, its limit on a collapsed edge.
 std::optional<Vector> orientedNormal(const zs_msf_multiSrf_srf* entry, const double* uv);
-
-Interval domainOf(const nq_ob* curve);  // of a spline or curve; 0 to 0 without one
-
-struct SurfaceDomain {
-  Interval u, v;
-};
-SurfaceDomain surfaceDomainOf(const nq_ob* srf);
-
-// A point of a surface or face with its partials; those of an order not asked for are 0.
-struct SurfacePoint {
-  Vector P, Su, Sv, Suu, Suv, Svv;
-
-  Vector along(double du, double dv) const { return du * Su + dv * Sv; }
-  // The second differential, applied to the steps a and b in (u, v).
-  Vector bend(const double* a, const double* b) const {
-    return a[0] * b[0] * Suu + (a[0] * b[1] + a[1] * b[0]) * Suv + a[1] * b[1] * Svv;
-  }
-  // The step in (u, v) that goes along V's part in the tangent plane; false without that plane.
-  bool stepFor(const Vector& V, double* duv) const;
-  // Along V's part in the tangent plane, positive towards Nref.
-  std::optional<double> normalCurvature(const Vector& V, const Vector& Nref) const;
-};
-std::optional<SurfacePoint> evalSurface(const nq_ob* srf, const double* uv, int order);  // 0 to 2
-
-// The finest tolerance, from `tol` on, that an iteration for a point with these partials can meet.
-// The kernel takes a parameter close to a knot for the knot, which moves points of large surfaces.
-inline double attainable(double tol, const Vector& Su, const Vector& Sv) {
-  return std::max(tol, NQ_tol_knot * (Su.length() + Sv.length()));
-}
 
 }  // namespace msf

@@ -90,17 +90,17 @@ bool bringLevel(zs_msf_cenRail_piece* piece, const RailPoint& end, const RailPoi
   const double shortfall = (next.P - end.P) * normal, step = shortfall / (end.dP * normal);
   if (std::abs(shortfall) < NQ_tol_dist) return true;
   if (step > 0) {
-    nq_crv_app_bs(piece->crv, nq_bs_line_t2pt(range.hi, range.hi + step, Triple(end.P),
+    nq_crv_app_bs(piece->crv, nq_bs_line_t2pt(range.t1, range.t1 + step, Triple(end.P),
                                               Triple(end.P + step * end.dP), 3));
   } else {
     double t;
-    if (nq_x_ebs_pln_it(piece->crv->first->prev, range.hi + step, Triple(next.P), Triple(normal),
+    if (nq_x_ebs_pln_it(piece->crv->first->prev, range.t1 + step, Triple(next.P), Triple(normal),
                         NQ_tol_dist, &t) != 0)
       return false;
-    if (t > range.lo + NQ_tol_knot && t < range.hi - NQ_tol_knot)
-      replaceCurve(piece, nq_crv_trim(range.lo, t, piece->crv));
+    if (t > range.t0 + NQ_tol_knot && t < range.t1 - NQ_tol_knot)
+      replaceCurve(piece, nq_crv_trim(range.t0, t, piece->crv));
   }
-  nq_crv_chv_ln(piece->crv, range.lo, range.hi);
+  nq_crv_chv_ln(piece->crv, range.t0, range.t1);
   return true;
 }
 
@@ -119,11 +119,11 @@ void turnEndTowards(zs_msf_cenRail_piece* piece, const RailPoint& end, const Rai
   const Vector T = unit(next.dP);
   const double arm = most / sineBetween(unit(end.dP), T);  // between the last two control points
   const Interval range = domainOf(spline);
-  const double bend = range.hi - spline->deg * arm / end.dP.length();
+  const double bend = range.t1 - spline->deg * arm / end.dP.length();
   if (bend > *spline->end->prev->kn + NQ_tol_knot) nq_bs_add_knot(bend, 1, spline, NQ_tol_knot);
   const nq_cnd* last = nq_cnd_bs_right(spline);
   const Vector before(last->prev->crd);
-  put(before + ((next.P - before) * T) * T, last->crd);
+  store(before + ((next.P - before) * T) * T, last->crd);
   nq_set_form_bs(spline);
   nq_boxdel(spline);
   replaceCurve(piece, nq_crv_bs(spline.release()));
@@ -135,7 +135,7 @@ OwnedSpline wholeRail(const zs_msf_cenRail* rail) {
   for (const zs_msf_cenRail_piece* piece : *rail) {
     OwnedSpline spline = asOneSpline(piece->crv);
     if (!spline || nq_bs_mek(spline, 0) != 0) return {};
-    if (piece != rail->first) put(endOf(piece->prev, 1).P, spline->first->crd);
+    if (piece != rail->first) store(endOf(piece->prev, 1).P, spline->first->crd);
     nq_crv_app_bs(whole, spline.release());
   }
   return asOneSpline(whole);
@@ -148,7 +148,7 @@ void msf::layEndToEnd(zs_msf_cenRail* rail, double start) {
   for (const zs_msf_cenRail_piece* piece : *rail) {
     for (nq_curve* curve : {piece->crv, piece->uv_crv0, piece->uv_crv1})
       if (curve) nq_crv_re_par(curve, rail->u1);
-    rail->u1 = domainOf(piece->crv).hi;
+    rail->u1 = domainOf(piece->crv).t1;
   }
 }
 
@@ -200,7 +200,7 @@ int zs_msf_cenRail_chain(zs_msf_header* header) {
     zs_msf_cenRail_dbl(header);
     return 0;
   }
-  layEndToEnd(rail, domainOf(rail->first->crv).lo);
+  layEndToEnd(rail, domainOf(rail->first->crv).t0);
   for (zs_msf_cenRail_piece* piece : *rail)
     if (piece != rail->last()) zs_msf_cenRail_fix_joint(header, piece);
   return rail->count;
@@ -219,7 +219,7 @@ void zs_msf_cenRail_reNURB(zs_msf_cenRail* rail, double dist_tol, double angle_t
   if (!whole) return;
   const OwnedSpline simpleKnots(nq_Bez_get(whole->deg, 0, 0, 3));
   const Interval range = domainOf(whole);
-  nq_bs_chv_ln(simpleKnots, range.lo, range.hi);
+  nq_bs_chv_ln(simpleKnots, range.t0, range.t1);
   for (const nq_cnd* node = whole->first; node != whole->end; node = node->next)
     nq_bs_add_kn(*node->kn, 1, simpleKnots);
   OwnedSpline smooth;
@@ -230,6 +230,6 @@ void zs_msf_cenRail_reNURB(zs_msf_cenRail* rail, double dist_tol, double angle_t
   nq_bs_chv_ln(smooth, rail->u0, rail->u1);
   for (zs_msf_cenRail_piece* piece : *rail) {
     const Interval own = domainOf(piece->crv);
-    replaceCurve(piece, nq_crv_bs(nq_bs_trim(own.lo, own.hi, smooth)));
+    replaceCurve(piece, nq_crv_bs(nq_bs_trim(own.t0, own.t1, smooth)));
   }
 }

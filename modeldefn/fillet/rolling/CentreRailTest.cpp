@@ -26,8 +26,8 @@ TEST(CentreRailChain, OrdersPiecesAndMendsTheirJoints) {
   ASSERT_EQ(zs_msf_cenRail_chain(header.get()), 3);
   for (const zs_msf_cenRail_piece* piece : *header->cenRail) {
     if (piece == header->cenRail->first) continue;
-    const double u = domainOf(piece->crv).lo;
-    EXPECT_NEAR(domainOf(piece->prev->crv).hi, u, 1e-12);
+    const double u = domainOf(piece->crv).t0;
+    EXPECT_NEAR(domainOf(piece->prev->crv).t1, u, 1e-12);
     Triple P[2], T[2];
     nq_eval1_1(u, piece->prev->crv, P[0], T[0]);
     nq_eval1_1(u, piece->crv, P[1], T[1]);

@@ -31,12 +31,12 @@ OwnedSpline boundaryRail(const zs_msf_header* header, int side) {
     if (!rail) rail = std::move(edge);
   }
   const Interval fitted = uRangeOf(header->filSrf), wanted = rangeOfSections(header);
-  const double excess[] = {wanted.lo - fitted.lo, fitted.hi - wanted.hi};
+  const double excess[] = {wanted.t0 - fitted.t0, fitted.t1 - wanted.t1};
   if (std::min(excess[0], excess[1]) <= -NQ_tol_knot) return {};
-  nq_bs_chv_ln(rail, fitted.lo, fitted.hi);
+  nq_bs_chv_ln(rail, fitted.t0, fitted.t1);
   if (std::max(excess[0], excess[1]) > NQ_tol_knot)
-    rail.reset(nq_bs_trim(wanted.lo, wanted.hi, rail));
-  nq_bs_chv_ln(rail, wanted.lo, wanted.hi);
+    rail.reset(nq_bs_trim(wanted.t0, wanted.t1, rail));
+  nq_bs_chv_ln(rail, wanted.t0, wanted.t1);
   return rail;
 }
 
@@ -88,7 +88,7 @@ std::optional<double> apexShare(const Vector& A, const Vector& leg, const Vector
 // their chords grow with it; the places on the legs stay.
 nq_spline* zs_msf_filSrf_theoretical_bs(const nq_surface* srf) {
   const SurfaceDomain domain = surfaceDomainOf(srf);
-  nq_spline* edge = nq_bs_srf_v(domain.v.lo, srf, nullptr);
+  nq_spline* edge = nq_bs_srf_v(domain.v.t0, srf, nullptr);
   if (!edge) return nullptr;
   const krNQ::SplineBasis basis(edge);
   const nq_snd* row = srf->first;
@@ -100,7 +100,8 @@ nq_spline* zs_msf_filSrf_theoretical_bs(const nq_surface* srf) {
     const nq_snd* last = row;
     while (last->nv) last = last->nv;
     const Vector start(row->crd);
-    put(start + (share ? *share * (Vector(row->nv->crd) - start) : (Vector(last->crd) - start) / 2),
+    store(
+        start + (share ? *share * (Vector(row->nv->crd) - start) : (Vector(last->crd) - start) / 2),
         node->crd);
   }
   nq_set_form_bs_invalid(edge);
@@ -144,7 +145,7 @@ nq_curve* zs_msf_fillet_theoretical(const zs_msf_header* header, int normalise) 
     nq_spline* piece = zs_msf_filSrf_theoretical_bs(member->srf);
     if (!piece) continue;
     const Interval own = domainOf(piece);
-    if (normalise) nq_bs_chv_ln(piece, range.fractionOf(own.lo), range.fractionOf(own.hi));
+    if (normalise) nq_bs_chv_ln(piece, range.fractionOf(own.t0), range.fractionOf(own.t1));
     if (curve)
       nq_crv_app_bs(curve, piece);
     else
@@ -163,10 +164,10 @@ int zs_msf_approx_fillet_arc(const nq_srfl* filSrf, const nq_curve* crv, int cho
     return -1;
   const double s = uRangeOf(filSrf).at(own.fractionOf(own.clamp(u)));
   const nq_srfs* member = filSrf->first;
-  while (member->next != filSrf->first && surfaceDomainOf(member->srf).u.hi + NQ_tol_knot < s)
+  while (member->next != filSrf->first && surfaceDomainOf(member->srf).u.t1 + NQ_tol_knot < s)
     member = member->next;
   const SurfaceDomain domain = surfaceDomainOf(member->srf);
-  const double uv[2][2] = {{domain.u.clamp(s), domain.v.lo}, {domain.u.clamp(s), domain.v.hi}};
+  const double uv[2][2] = {{domain.u.clamp(s), domain.v.t0}, {domain.u.clamp(s), domain.v.t1}};
   const auto A = evalSurface(member->srf, uv[0], 1), B = evalSurface(member->srf, uv[1], 1);
   Triple corner;
   nq_eval1_0(own.clamp(u), crv, corner);
@@ -179,8 +180,8 @@ int zs_msf_approx_fillet_arc(const nq_srfl* filSrf, const nq_curve* crv, int cho
   // For an arc of the radius r and the angle a this is 4/3 r tan(a/4), the usual cubic for it.
   const double arm = 2.0 / 3 * distance(P0, P3) / (T0 * unit(P3 - P0) + 1);
   double points[12];
-  put(P0, points), put(P0 + arm * T0, points + 3), put(P3 + arm * T3, points + 6);
-  put(P3, points + 9);
+  store(P0, points), store(P0 + arm * T0, points + 3), store(P3 + arm * T3, points + 6);
+  store(P3, points + 9);
   *arc = nq_Bez_get(3, 0, 0, 3);
   loadPoints(*arc, points);
   return 0;

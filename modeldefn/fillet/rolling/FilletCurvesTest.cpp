@@ -47,8 +47,8 @@ TEST(FilletCurves, DefaultRailsIgnoreTheClip) {
     Spline rails[2];
     ASSERT_EQ(
         zs_msf_get_default_fillet_rails(c.header.get(), rails[0].address(), rails[1].address()), 0);
-    EXPECT_TRUE(near(curvePoint(rails[0], domainOf(rails[0]).lo), {0, 2, 0}, kTol));
-    EXPECT_TRUE(near(curvePoint(rails[1], domainOf(rails[1]).hi), {30, 0, 2}, kTol));
+    EXPECT_TRUE(near(curvePoint(rails[0], domainOf(rails[0]).t0), {0, 2, 0}, kTol));
+    EXPECT_TRUE(near(curvePoint(rails[1], domainOf(rails[1]).t1), {30, 0, 2}, kTol));
   }
 }
 
@@ -62,7 +62,7 @@ TEST(DebugFiles, CanBeReadBack) {
     const shapes::Owned curve(nq_read(file));
     std::fclose(file);
     std::filesystem::remove(path);
-    return curvePoint(curve, domainOf(curve).lo);
+    return curvePoint(curve, domainOf(curve).t0);
   };
   EXPECT_TRUE(near(firstPoint(zs_msf_write_cenRail_to_file), {0, 2, 2}, kTol));
   EXPECT_TRUE(near(firstPoint(zs_msf_write_xses_to_file), {0, 2, 0}, kTol));

@@ -60,7 +60,7 @@ class SurfacePair {
         const Interval range{cuts[i - 1], cuts[i]};
         if (range.length() <= NQ_tol_knot || !liesInFaces(whole, range.middle())) continue;
         const auto part = [&](const nq_curve* curve) {
-          return OwnedCurve(nq_crv_trim(range.lo, range.hi, curve));
+          return OwnedCurve(nq_crv_trim(range.t0, range.t1, curve));
         };
         RailStretch stretch{part(whole.crv), {part(whole.uv[0]), part(whole.uv[1])}};
         if (stretch.crv && stretch.uv[0] && stretch.uv[1] && zs_msf_piece_tangents_agree(stretch))
@@ -86,11 +86,11 @@ class SurfacePair {
   // Rising, with both ends.
   std::vector<double> cutsOf(const RailStretch& stretch) const {
     const Interval range = domainOf(stretch.crv);
-    std::vector<double> cuts{range.lo, range.hi};
+    std::vector<double> cuts{range.t0, range.t1};
     for (int side : {0, 1}) {
       nq_spline* image = nullptr;
       if (!m_faces[side]) continue;
-      rma_pushforward(m_srfs[side], stretch.uv[side], range.lo, range.hi, m_tol / 4, 10, &image);
+      rma_pushforward(m_srfs[side], stretch.uv[side], range.t0, range.t1, m_tol / 4, 10, &image);
       const OwnedCurve contact(nq_crv_bs(image));
       for (const nq_tedge* edge : edgesOf(m_faces[side])) {
         nq_curve* boundary = nq_edge_of_te(edge);
@@ -99,7 +99,7 @@ class SurfacePair {
         const krNQ::Owned hits(nq_bld_ccxh_eps(contact, boundary, m_tol, 0));
         nq_x_crv_crv_eps(hits);
         for (const nq_ccx* hit : nqi::Ring(hits->first))
-          if (hit->t1 > range.lo + NQ_tol_knot && hit->t1 < range.hi - NQ_tol_knot)
+          if (hit->t1 > range.t0 + NQ_tol_knot && hit->t1 < range.t1 - NQ_tol_knot)
             cuts.push_back(zs_msf_refine_trim_crossing(stretch, side, contact, boundary, hit));
       }
     }

@@ -284,7 +284,7 @@ TEST(RollingFillet, EndsWhereAContactLeavesItsFace) {
   Corner c = wedge();
   // The floor becomes a triangle, so that a contact at y = 4 has only 27 of the 30.
   const Curve slant(
-      uvLine(surfaceDomainOf(c.srfs[0][0]).u.hi, 0, 0, surfaceDomainOf(c.srfs[0][0]).v.hi));
+      uvLine(surfaceDomainOf(c.srfs[0][0]).u.t1, 0, 0, surfaceDomainOf(c.srfs[0][0]).v.t1));
   const shapes::Owned shell(
       nq_sh_face(nq_face_srf(nq_copy(static_cast<nq_surface*>(c.srfs[0][0])))));
   int added, e1, e2;

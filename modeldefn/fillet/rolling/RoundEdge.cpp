@@ -38,8 +38,8 @@ void setSize(zs_msf_header* header, const FilletSize& size) {
 // nothing. The law is turned and continued to suit. False for a closed rail, which stays as it is.
 bool widenRail(zs_msf_header* header, OwnedSpline& law) {
   zs_msf_cenRail* rail = header->cenRail;
-  rail->u0 = domainOf(rail->first->crv).lo;
-  rail->u1 = domainOf(rail->last()->crv).hi;
+  rail->u0 = domainOf(rail->first->crv).t0;
+  rail->u1 = domainOf(rail->last()->crv).t1;
   const bool open = !isRing(header);
   const double length = rail->u1 - rail->u0;
   double by[2] = {};
@@ -135,7 +135,7 @@ void zs_msf_cenRail_end_xtd_amounts(const zs_msf_cenRail* rail, double* a, doubl
 
 void zs_msf_law_xtd_end(nq_spline** law, int end, double d) {
   if (!law || !*law || (*law)->dim > 1 || !(d > NQ_tol_knot)) return;
-  const double t = msf::domainOf(*law).at(end), step = end ? d : -d;
+  const double t = nqv::domainOf(*law).at(end), step = end ? d : -d;
   double value, slope;
   nq_eval1_1(t, *law, &value, &slope);
   const double beyond = value + step * slope;

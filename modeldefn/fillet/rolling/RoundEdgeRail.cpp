@@ -105,8 +105,8 @@ void zs_msf_cenRail_align_start(zs_msf_cenRail* rail, const zs_msf_cenRail* edge
   if (!piece) return;
   const Interval range = domainOf(piece->crv);
   const double margin = std::max(0.001 * range.length(), NQ_tol_knot);
-  rail->first = t >= range.hi - margin ? piece->next : piece;
-  if (t > range.lo + margin && t < range.hi - margin) {
+  rail->first = t >= range.t1 - margin ? piece->next : piece;
+  if (t > range.t0 + margin && t < range.t1 - margin) {
     auto* front = new zs_msf_cenRail_piece;
     front->crv = nq_crv_div(t, piece->crv);
     front->uv_crv0 = nq_crv_div(t, piece->uv_crv0);

@@ -123,7 +123,7 @@ TEST(RoundEdge, StaysTangentInABendOfNearlyItsRadius) {
   const Spline parabola(nq_Bez_get(2, 0, 0, 3));  // of radius 3 in its middle
   double x = -6;
   for (nq_cnd* node = parabola->first; node; node = node->next, x += 6)
-    put({x, x == 0 ? -6.0 : 6.0, 0}, node->crd);
+    store({x, x == 0 ? -6.0 : 6.0, 0}, node->crd);
   Curve edge(nq_crv_bs(nq_bs_copy(parabola)));
   for (double radius : {2.4, 2.766, 3.0}) {
     Corner c;

@@ -185,7 +185,7 @@ class Patchwork {
       const double angle = a->N * b->N < 0 ? 2 * std::numbers::pi - sine : sine;
       if (least && angle <= largest) continue;
       largest = angle;
-      put(a->S.P, row), put(b->S.P, row + 3), put(a->N, row + 6), put(b->N, row + 9);
+      store(a->S.P, row), store(b->S.P, row + 3), store(a->N, row + 6), store(b->N, row + 9);
       row[12] = indexOf(edge) + 0.001;  // so that cutting off the fraction is safe
       row[13] = indexOf(edge->twin) + 0.001;
       if (!least) nq_cpl_app_pt(report, row);

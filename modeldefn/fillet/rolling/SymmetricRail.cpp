@@ -19,7 +19,7 @@ namespace {
 bool addRailPiece(zs_msf_header* header, zs_msf_multiSrf_srf* entry, krNQ::OwnedCurve uv) {
   const Interval range = domainOf(uv);
   nq_spline* image = nullptr;
-  rma_pushforward(surfaceOf(entry), uv, range.lo, range.hi, header->dist_tol, 10, &image);
+  rma_pushforward(surfaceOf(entry), uv, range.t0, range.t1, header->dist_tol, 10, &image);
   krNQ::OwnedCurve curve(nq_crv_bs(image));
   const double length = nq_len_crv(curve, header->dist_tol);
   if (nq_crv_chv_ln(curve, 0, length) != 0 || nq_crv_chv_ln(uv, 0, length) != 0) return false;

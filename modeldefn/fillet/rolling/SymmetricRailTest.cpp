@@ -51,8 +51,8 @@ TEST_F(SymmetricRail, OneCurveMayCrossASeam) {
   std::swap(m_c.srfs[0], m_c.srfs[1]);
   const SurfaceDomain wall = surfaceDomainOf(m_c.srfs[0][0]);
   const double v = wall.v.at(0.15);
-  m_rail = uvLine(wall.u.at(0.75), v, wall.u.hi, v);
-  nq_crv_app_bs(m_rail, nq_bs_copy(Curve(uvLine(wall.u.lo, v, wall.u.middle(), v))->first));
+  m_rail = uvLine(wall.u.at(0.75), v, wall.u.t1, v);
+  nq_crv_app_bs(m_rail, nq_bs_copy(Curve(uvLine(wall.u.t0, v, wall.u.middle(), v))->first));
   ASSERT_EQ(again(), 1);
   EXPECT_EQ(m_c.header->cenRail->count, 2);
   const FilletMeasure m = measure(m_c.header.get(), 3);

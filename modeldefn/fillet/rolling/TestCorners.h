@@ -82,7 +82,7 @@ inline Corner curvedCorner(double scale = 1, const Vector& shift = {}) {
       for (nq_snd* node = row; node; node = node->nv, ++j) {
         const double bump = 3 * std::sin(1.3 * i + 1.1 * j + 2 * side), s = 10.0 * j - 12;
         const Vector P = side ? Vector(15.0 * i - 2, bump, s) : Vector(14.0 * i, s, bump);
-        put(scale * P + shift, node->crd);
+        store(scale * P + shift, node->crd);
       }
     }
     for (double u : side ? std::vector{0.7, 0.3} : std::vector{0.5}) {

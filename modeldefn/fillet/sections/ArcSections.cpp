@@ -7,9 +7,9 @@
 // along directions that keep those conditions, by one linearised step of collocation: the curve is
 // to meet the circle at one or three parameters.
 
-using msf::pointOf;
-using msf::put;
-using msf::Vector;
+using nqv::pointOf;
+using nqv::store;
+using nqv::Vector;
 
 namespace {
 
@@ -35,7 +35,7 @@ struct Arc {
   Vector bulge;  // from the centre to the arc's middle
 
   double* point(int end, int k) const { return cvs + 3 * (end ? n - k : k); }
-  void move(int i, const Vector& by) const { put(pointOf(cvs, i) + by, cvs + 3 * i); }
+  void move(int i, const Vector& by) const { store(pointOf(cvs, i) + by, cvs + 3 * i); }
 };
 
 // How far the curve lies inside the circle at t, and the direction outwards there.
@@ -45,7 +45,7 @@ struct Miss {
 };
 Miss missAt(const Arc& arc, double t) {
   const Vector radial = msf::bezierAt(arc.n, arc.cvs, t) - arc.centre;
-  return {msf::unit(radial), arc.r - radial.length()};
+  return {nqv::unit(radial), arc.r - radial.length()};
 }
 bool isRounding(const Arc& arc, const Miss& miss) {
   return std::abs(miss.depth) <= 4 * NQ_tol_mach * (arc.r + arc.centre.length());
@@ -62,9 +62,9 @@ void setEndCurvatures(const Arc& arc) {
   for (int end : {0, 1}) {
     const Vector start(arc.point(end, 0)), arm = Vector(arc.point(end, 1)) - start;
     const Vector& T = arc.tangents[end];
-    put(start + ((Vector(arc.point(end, 2)) - start) * T) * T +
-            factor * arm.length2() * arc.inwards[end],
-        arc.point(end, 2));
+    store(start + ((Vector(arc.point(end, 2)) - start) * T) * T +
+              factor * arm.length2() * arc.inwards[end],
+          arc.point(end, 2));
   }
 }
 
@@ -109,7 +109,7 @@ void matchDerivatives(const Arc& arc, int end, int count, double phi) {
   const Vector D3 = -phi * phi * D1;
   const Vector points[] = {P, P + c1 * D1, P + 2 * c1 * D1 + c2 * D2,
                            P + 3 * c1 * D1 + 3 * c2 * D2 + c3 * D3};
-  for (int k = 0; k < count; ++k) put(points[k], arc.point(end, k));
+  for (int k = 0; k < count; ++k) store(points[k], arc.point(end, k));
 }
 
 Arc arcOf(zs_msf_xsection* x, int n, const double* T0, const double* T1, const double* N0,
@@ -120,7 +120,7 @@ Arc arcOf(zs_msf_xsection* x, int n, const double* T0, const double* T1, const d
           x->r,
           {Vector(T0), Vector(T1)},
           {Vector(N0), Vector(N1)},
-          msf::unit(Vector(T0) + Vector(T1))};
+          nqv::unit(Vector(T0) + Vector(T1))};
 }
 
 double halfTurnSine(double c) { return std::sqrt(std::max(1 - c * c, 0.0)); }
@@ -154,10 +154,10 @@ void zs_msf_bez_arc(const zs_msf_header* header, int n, const double* O, const d
   for (int end : {0, 1}) matchDerivatives(arc, end, (n + 2 - end) / 2, phi);
   if (n == 3) {
     // The usual 4/3 tan(phi / 4) r, bounded near a full turn.
-    const double chord = msf::distance(pointOf(cvs, 0), pointOf(cvs, 3));
+    const double chord = nqv::distance(pointOf(cvs, 0), pointOf(cvs, 3));
     const double arm = 2.0 / 3 * chord / std::max(0.1, 1 + std::cos(phi / 2));
     for (int end : {0, 1})
-      put(Vector(arc.point(end, 0)) + arm * arc.tangents[end], arc.point(end, 1));
+      store(Vector(arc.point(end, 0)) + arm * arc.tangents[end], arc.point(end, 1));
   }
   if (!(r > 0)) return;
   if (n == 4) zs_msf_bez_mid_fix_4(arc);
@@ -168,8 +168,8 @@ void zs_msf_bez_arc(const zs_msf_header* header, int n, const double* O, const d
 void zs_msf_bez_half_circle_7(const double* O, const double* D, const double* T, double r,
                               double* cvs) {
   for (int i = 0; i < 8; ++i)
-    put(Vector(O) + r * (kHalfCircle[i][0] * Vector(D) + kHalfCircle[i][1] * Vector(T)),
-        cvs + 3 * i);
+    store(Vector(O) + r * (kHalfCircle[i][0] * Vector(D) + kHalfCircle[i][1] * Vector(T)),
+          cvs + 3 * i);
 }
 
 int zs_msf_xse_fit_circle_deg4(int circular, int chordal, int plain, zs_msf_xsection* x,
@@ -203,5 +203,5 @@ double zs_msf_xse_end_curvature(const zs_msf_xsection* x, int side, const double
   const Vector D2 = msf::bezierAt(x->deg, x->ctl, side != 0, 2);
   const double speed = D1.length();
   if (!(speed > NQ_tol_mach10)) return 0;
-  return msf::across(cross(D1, D2), Vector(N)).length() / (speed * speed * speed);
+  return nqv::across(cross(D1, D2), Vector(N)).length() / (speed * speed * speed);
 }

@@ -45,7 +45,7 @@ TEST(ArcSections, EachDegreeComesNearer) {
   zs_msf_xsection x;
   x.r = kRadius;
   x.deg = 3;
-  put(kCentre, x.centre);
+  store(kCentre, x.centre);
   zs_msf_bez_arc(header.get(), 3, x.centre, Triple(kStart), Triple(kTangent), kRadius, x.ctl,
                  90 * kDegree);
   const auto raise = [&] {

@@ -7,10 +7,10 @@
 #include "nq/nq_curve.h"
 #include "nq/nq_surface.h"
 
-using msf::across;
-using msf::makeUnit;
-using msf::put;
-using msf::Vector;
+using nqv::across;
+using nqv::makeUnit;
+using nqv::store;
+using nqv::Vector;
 
 namespace {
 
@@ -58,7 +58,7 @@ struct Jet {
 Jet normalSection(const nq_ob* srf, const double* uv, const double* a, const Vector& B) {
   double d[10][3] = {}, b[2];
   nq_eval2_3(uv[0], uv[1], srf, d[0], d[1], d[2], d[3], d[4], d[5], d[6], d[7], d[8], d[9]);
-  const msf::SurfacePoint S{Vector(d[0]), Vector(d[1]), Vector(d[2]),
+  const nqv::SurfacePoint S{Vector(d[0]), Vector(d[1]), Vector(d[2]),
                             Vector(d[3]), Vector(d[4]), Vector(d[5])};
   const Vector second = S.bend(a, a);
   S.stepFor(-(second * B) * B, b);
@@ -92,10 +92,10 @@ Vector curvatureVector(const zs_msf_xsection* x, double t) {
 
 void zs_msf_xse_Bez_raise_deg(zs_msf_xsection* x, int degree) {
   for (int& n = x->deg; n < degree; ++n) {
-    put(pointOf(x->ctl, n), x->ctl + 3 * (n + 1));
+    store(pointOf(x->ctl, n), x->ctl + 3 * (n + 1));
     for (int i = n; i > 0; --i) {
       const double f = double(i) / (n + 1);
-      put(f * pointOf(x->ctl, i - 1) + (1 - f) * pointOf(x->ctl, i), x->ctl + 3 * i);
+      store(f * pointOf(x->ctl, i - 1) + (1 - f) * pointOf(x->ctl, i), x->ctl + 3 * i);
     }
   }
 }
@@ -116,7 +116,7 @@ const nq_spline* sectionTemplate(const zs_msf_header* header) {
 }  // namespace msf
 
 void zs_msf_eval_Bez_at_t(int n, int k, double t, const double* cvs, double* out) {
-  put(msf::bezierAt(n, cvs, t, k), out);
+  store(msf::bezierAt(n, cvs, t, k), out);
 }
 
 int zs_msf_xse_eval_with_bs(double t, nq_spline* bs, const double* cvs, double* P, double* T) {
@@ -145,20 +145,20 @@ void zs_msf_xse_to_bez_crv(const zs_msf_xsection* x, nq_curve** crv) {
 
 int zs_msf_set_Bez_P2(int n, const double* N, const double* CV0, const double* CV1, double* CV2,
                       double k) {
-  const Vector start(CV0), arm = Vector(CV1) - start, T = msf::unit(arm);
-  put(start + ((Vector(CV2) - start) * T) * T + offsetPerCurvature(n, arm) * k * Vector(N), CV2);
+  const Vector start(CV0), arm = Vector(CV1) - start, T = nqv::unit(arm);
+  store(start + ((Vector(CV2) - start) * T) * T + offsetPerCurvature(n, arm) * k * Vector(N), CV2);
   return 1;
 }
 
 int zs_msf_set_Bez_P2_kN_kR(int n, const double* N, const double* CV0, const double* CV1,
                             double* CV2, const double* R, double kN, double kR) {
   const Vector arm = Vector(CV1) - Vector(CV0), offset = Vector(CV2) - Vector(CV0);
-  Vector sideways = across(Vector(R), msf::unit(arm));
+  Vector sideways = across(Vector(R), nqv::unit(arm));
   if (!makeUnit(sideways)) return 0;
   const double c = offsetPerCurvature(n, arm);
-  put(Vector(CV2) + (c * kN - offset * Vector(N)) * Vector(N) +
-          (c * kR - offset * sideways) / (Vector(R) * sideways) * Vector(R),
-      CV2);
+  store(Vector(CV2) + (c * kN - offset * Vector(N)) * Vector(N) +
+            (c * kR - offset * sideways) / (Vector(R) * sideways) * Vector(R),
+        CV2);
   return 1;
 }
 
@@ -166,12 +166,12 @@ int zs_msf_set_Bez_P2_kN_kR(int n, const double* N, const double* CV0, const dou
 // beta and gamma are chosen so that each point stays where it is along the tangent.
 int zs_msf_set_Bez_G3(int n, double* CV0, double* CV1, double* CV2, double* CV3,
                       const nq_ob* srfObj, const double* uv, int replace, int flat) {
-  const auto S = msf::evalSurface(srfObj, uv, 1);
+  const auto S = nqv::evalSurface(srfObj, uv, 1);
   if (!S || n < 3) return -1;
   double step[2];
-  if (!S->stepFor(msf::unit(Vector(CV1) - Vector(CV0)), step)) return 0;
+  if (!S->stepFor(nqv::unit(Vector(CV1) - Vector(CV0)), step)) return 0;
   const Vector C1 = S->along(step[0], step[1]);
-  Vector B = cross(C1, msf::unit(cross(S->Su, S->Sv)));
+  Vector B = cross(C1, nqv::unit(cross(S->Su, S->Sv)));
   const double w = C1 * C1, c1 = 1.0 / n, c2 = c1 / (n - 1), c3 = c2 / (n - 2);
   if (!makeUnit(B) || !(w * c3 >= NQ_tol_mach10)) return -1;
   const Jet C = flat ? Jet{C1, {}, {}} : normalSection(srfObj, uv, step, B);
@@ -192,9 +192,9 @@ int zs_msf_set_Bez_G3(int n, double* CV0, double* CV1, double* CV2, double* CV3,
   const Vector offsets[] = {c1 * D1, 2 * c1 * D1 + c2 * D2, 3 * c1 * D1 + 3 * c2 * D2 + c3 * D3};
   for (int i = 0; i < 3; ++i) {
     const double kept = replace ? 0 : (Vector(points[i]) - S->P) * B;
-    put(S->P + offsets[i] + kept * B, points[i]);
+    store(S->P + offsets[i] + kept * B, points[i]);
   }
-  put(S->P, CV0);
+  store(S->P, CV0);
   return 1;
 }
 
@@ -216,8 +216,8 @@ int zs_msf_Bez_cubic_to_shoulder(const double* N0, const double* N1, const doubl
   // The arms' parts along the chord and a middle leg of their mean length make up the chord.
   const double q = (T0 * H + 0.5) * s + (0.5 - T1 * H) * t;
   if (std::abs(q) < NQ_tol_mach10) return -1;
-  put(Vector(CV0) + D / q * s * plane->arms[0], CV1);
-  put(Vector(CV3) + D / q * t * plane->arms[1], CV2);
+  store(Vector(CV0) + D / q * s * plane->arms[0], CV1);
+  store(Vector(CV3) + D / q * t * plane->arms[1], CV2);
   return 0;
 }
 
@@ -233,15 +233,15 @@ int zs_msf_Bez_smooth_inner_CV_pair(int /*n*/, const double* N0, const double* A
   const Vector before = plane->flatten(C0), behind = plane->flatten(C3);
   const auto zs_msf_smooth_pair_residual = [&](double shift) {
     const Vector X = plane->flatten(C1) + shift * T0, Y = plane->flatten(C2) + shift * T1;
-    return (msf::distance(X, before) + msf::distance(Y, behind)) / 2 - (Y - X) * H;
+    return (nqv::distance(X, before) + nqv::distance(Y, behind)) / 2 - (Y - X) * H;
   };
   // One secant step between no shift and the longest.
-  const double longest = msf::distance(before, behind);
+  const double longest = nqv::distance(before, behind);
   const double g0 = zs_msf_smooth_pair_residual(0), g1 = zs_msf_smooth_pair_residual(longest);
   if (std::abs(g0) < NQ_tol_dist) return 0;
   double shift = std::abs(g1) < std::abs(g0) ? longest : 0;
   if (std::abs(g1) >= NQ_tol_dist && g0 * g1 <= 0) shift = longest * g0 / (g0 - g1);
-  put(Vector(C1) + shift * plane->arms[0], C1);
-  put(Vector(C2) + shift * plane->arms[1], C2);
+  store(Vector(C1) + shift * plane->arms[0], C1);
+  store(Vector(C2) + shift * plane->arms[1], C2);
   return 0;
 }

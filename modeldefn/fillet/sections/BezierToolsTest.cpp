@@ -12,7 +12,8 @@ TEST(BezierTools, G3ContactIsOfThirdOrder) {
   const Vector T = unit(S.along(1, 2)), N = unit(cross(S.Su, S.Sv));
   for (int n : {4, 7}) {
     double cvs[24];
-    for (int k = 0; k <= n; ++k) put(S.P + (k + 0.1 * k * k) * T + 0.001 * k * k * N, cvs + 3 * k);
+    for (int k = 0; k <= n; ++k)
+      store(S.P + (k + 0.1 * k * k) * T + 0.001 * k * k * N, cvs + 3 * k);
     const double along = (pointOf(cvs, 3) - S.P) * T;
     ASSERT_EQ(zs_msf_set_Bez_G3(n, cvs, cvs + 3, cvs + 6, cvs + 9, side, uv, 1, 0), 1);
     EXPECT_NEAR((pointOf(cvs, 3) - S.P) * T, along, 1e-9);
@@ -21,7 +22,7 @@ TEST(BezierTools, G3ContactIsOfThirdOrder) {
 
     ASSERT_EQ(zs_msf_set_Bez_G3(n, cvs, cvs + 3, cvs + 6, cvs + 9, side, uv, 1, 1), 1);
     EXPECT_TRUE(near(pointOf(cvs, 3), S.P + along * T));
-    put(S.P + N, cvs + 3);
+    store(S.P + N, cvs + 3);
     EXPECT_EQ(zs_msf_set_Bez_G3(n, cvs, cvs + 3, cvs + 6, cvs + 9, side, uv, 1, 0), -1);
   }
 }

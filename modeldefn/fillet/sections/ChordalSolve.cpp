@@ -42,20 +42,20 @@ std::optional<Targets> zs_msf_chordal_target_pts(const Vector& Q, double c, cons
     return distance(targets[0], targets[1]);
   };
   Interval s{1.1 * std::max(distance(Q, lines[0].foot), distance(Q, lines[1].foot)), c};
-  Interval chords{chordAt(s.lo), chordAt(s.hi)};
-  if (chords.hi <= c) {
+  Interval chords{chordAt(s.t0), chordAt(s.t1)};
+  if (chords.t1 <= c) {
     const double sine = sineBetween(lines[0].direction, lines[1].direction);
     if (sine < 0.017) return std::nullopt;  // a wedge of one degree
-    s.hi = c / sine;
-    chords.hi = chordAt(s.hi);
+    s.t1 = c / sine;
+    chords.t1 = chordAt(s.t1);
   }
-  if (!(chords.lo < c && chords.hi > c)) return std::nullopt;
+  if (!(chords.t0 < c && chords.t1 > c)) return std::nullopt;
   for (int step = 0; step < 20; ++step) {
-    const double next = s.at(std::clamp((c - chords.lo) / chords.length(), 0.2, 0.8));
+    const double next = s.at(std::clamp((c - chords.t0) / chords.length(), 0.2, 0.8));
     const double chord = chordAt(next);
     if (std::abs(chord - c) < tol / 2) return targets;
-    (chord < c ? s.lo : s.hi) = next;
-    (chord < c ? chords.lo : chords.hi) = chord;
+    (chord < c ? s.t0 : s.t1) = next;
+    (chord < c ? chords.t0 : chords.t1) = chord;
   }
   return std::nullopt;
 }
@@ -133,8 +133,8 @@ int zs_msf_srf_srf_chordal_pl(int chordType, double c, const double* rail_point,
   const int steps =
       zs_msf_x_chordal_it(chordType, sides, c, Vector(rail_point), n, contactTolerance());
   if (steps == 0) return 0;
-  put(n, x->centre);
-  for (int side : {0, 1}) put(sides[side].point(), x->point(side));
+  store(n, x->centre);
+  for (int side : {0, 1}) store(sides[side].point(), x->point(side));
   return steps;
 }
 

@@ -58,7 +58,7 @@ int zs_msf_x_sspl_off_it(nq_srfdat* side0, nq_srfdat* side1, int o0, int o1, dou
     if (std::abs(L * n) < NQ_tol_machsqrt) return -2;
     const Vector w = cross(L, M0), X = O0 + (O1 - O0) * M1 / (w * M1) * w;
     const Vector C = X + (Vector(plane_point) - X) * n / (L * n) * L;
-    put(C, centre);
+    store(C, centre);
     if (!stepTowards(side0, C) || !stepTowards(side1, C)) return -3;
     if (distance(O0, C) < finest(side0, tol) && distance(O1, C) < finest(side1, tol)) return step;
   }
@@ -82,7 +82,7 @@ int zs_msf_osrf_osrf_pl(double r, const double* rail_point, const double* rail_t
     double miss = 0;
     for (int side : {0, 1}) {
       if (!sides[side].evaluate()) return -1;
-      put(sides[side].point(), x->point(side));
+      store(sides[side].point(), x->point(side));
       miss += distance(sides[side].point() + r * sides[side].normal(), Vector(x->centre));
     }
     if (miss < 0.1 * contactTolerance()) break;

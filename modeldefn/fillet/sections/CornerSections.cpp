@@ -29,8 +29,8 @@ void zs_msf_xse_corner_inner_CVs(zs_msf_xsection* x, const SectionFrame& frame,
     // Next to a contact it keeps to the tangent, also when the corner lies on the other one.
     const Vector& T = frame.ends[side].T;
     if (k == 2) neighbour = fixed + ((neighbour - fixed) * T) * T;
-    put(neighbour, x->point(side, k - 1));
-    put((1 - slackness) * corner.point + slackness * fixed, x->point(side, k));
+    store(neighbour, x->point(side, k - 1));
+    store((1 - slackness) * corner.point + slackness * fixed, x->point(side, k));
   }
 }
 
@@ -42,7 +42,7 @@ void zs_msf_xse_match_mid_curvature(zs_msf_xsection* x, const SectionFrame& fram
   for (int i = 0; i < kMostHalvings; ++i) {
     zs_msf_xse_corner_inner_CVs(x, frame, corner, bracket.middle());
     const double curvature = curvatureVector(x, (corner.index + 0.5) / 7).length();
-    (curvature < target ? bracket.hi : bracket.lo) = bracket.middle();
+    (curvature < target ? bracket.t1 : bracket.t0) = bracket.middle();
   }
 }
 
@@ -54,8 +54,8 @@ void endBeforeCorner(zs_msf_xsection* x, int side, const Vector& T, const Corner
   const double way = third * T, most = kMostOfTheWay * ((corner.point - contact) * T);
   if (way <= most || !(most > 0)) return;
   const double share = most / way;
-  put(contact + share * (cv(x, side, 1) - contact), x->point(side, 1));
-  put(contact + most * T + share * share * (third - way * T), x->point(side, 2));
+  store(contact + share * (cv(x, side, 1) - contact), x->point(side, 1));
+  store(contact + most * T + share * share * (third - way * T), x->point(side, 2));
 }
 
 }  // namespace
@@ -84,7 +84,7 @@ void pullIntoCorner(const zs_msf_header* header, zs_msf_xsection* x, const Secti
     if (zs_msf_q_G2_on_side_from_xsectType(side, header->xsectType))
       endBeforeCorner(x, side, frame.ends[side].T, corner);
     else if (!farFromCorner[side])
-      put(arms[side], x->point(side, 1));
+      store(arms[side], x->point(side, 1));
   }
   zs_msf_xse_match_mid_curvature(x, frame, corner, curvature / std::max(depth, NQ_tol_mach10));
 }

@@ -55,10 +55,10 @@ void bridgeMiddle(int selection, zs_msf_xsection* x, const SectionFrame& frame) 
       sum += cv(x, side, 2);
       if (cosines[side] > NQ_tol_mach10) sum += gap.length() / 2 / cosines[side] * legs[side];
     }
-    put(sum / 2, x->point(0, 3));
+    store(sum / 2, x->point(0, 3));
   } else if (x->deg == 7) {
     const double length = gap.length() / (cosines[0] + 1 + cosines[1]);
-    for (int side : {0, 1}) put(cv(x, side, 2) + length * legs[side], x->point(side, 3));
+    for (int side : {0, 1}) store(cv(x, side, 2) + length * legs[side], x->point(side, 3));
     imposeSelectedG3(selection, x);
   }
 }
@@ -108,9 +108,9 @@ void zs_msf_xse_G2_legs(int selection, zs_msf_xsection* x, double a, const Secti
     const SectionEnd& end = frame.ends[side];
     const double arm = share * lengths[side];
     const Vector offset = curvatureOffset(x, end, arm), &up = corner.heights[side];
-    put(cv(x, side) + arm * end.T, x->point(side, 1));
-    put(cv(x, side) + offset + (share * reach - offset * up) / (end.T * up) * end.T,
-        x->point(side, 2));
+    store(cv(x, side) + arm * end.T, x->point(side, 1));
+    store(cv(x, side) + offset + (share * reach - offset * up) / (end.T * up) * end.T,
+          x->point(side, 2));
   }
   continueLegsToMiddle(selection, x, a);
 }
@@ -131,8 +131,8 @@ void zs_msf_xse_G2_shape(int selection, zs_msf_xsection* x, double a, const Sect
     const double arm = share * scales[side] * even;
     const Vector offset = curvatureOffset(x, end, arm);
     const double along = std::sqrt(std::max(arm * arm - offset.length2(), 0.0));
-    put(cv(x, side) + arm * end.T, x->point(side, 1));
-    put(cv(x, side, 1) + offset + along * end.T, x->point(side, 2));
+    store(cv(x, side) + arm * end.T, x->point(side, 1));
+    store(cv(x, side, 1) + offset + along * end.T, x->point(side, 2));
   }
   bridgeMiddle(selection, x, frame);
 }
@@ -144,9 +144,9 @@ void continueLegsToMiddle(int selection, zs_msf_xsection* x, double a) {
   };
   if (x->deg == 6) {
     const double length = gap / 2 * std::min(1.0, 2 - 2 * a);
-    put((onwards(0, length) + onwards(1, length)) / 2, x->point(0, 3));
+    store((onwards(0, length) + onwards(1, length)) / 2, x->point(0, 3));
   } else if (x->deg == 7) {
-    for (int side : {0, 1}) put(onwards(side, gap / 3), x->point(side, 3));
+    for (int side : {0, 1}) store(onwards(side, gap / 3), x->point(side, 3));
     imposeSelectedG3(selection, x);
   }
 }

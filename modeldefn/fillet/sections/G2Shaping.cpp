@@ -99,13 +99,13 @@ class MiddleShaper {
       balance(kPrecision * target, [&](PerSide skew) { build(x, skew); });
       return curvatureAt(0.5);
     };
-    double before = trial(range.lo);
+    double before = trial(range.t0);
     for (int i = 1; i <= kSteps && before < target; ++i) {
       const Interval step{range.at((i - 1.0) / kSteps), range.at(double(i) / kSteps)};
-      const double next = trial(step.hi);
+      const double next = trial(step.t1);
       if (next >= target) return meetTarget(step, {before - target, next - target}, target, trial);
       if (!(next > before)) {
-        trial(step.lo);
+        trial(step.t0);
         return;
       }
       before = next;
@@ -121,16 +121,16 @@ class MiddleShaper {
       const double x = bracket.at(std::clamp(misses.fractionOf(0), 0.125, 0.875));
       const double miss = trial(x) - target;
       if (!(std::abs(miss) >= kPrecision * target)) return;
-      (miss < 0 ? bracket.lo : bracket.hi) = x;
-      (miss < 0 ? misses.lo : misses.hi) = miss;
+      (miss < 0 ? bracket.t0 : bracket.t1) = x;
+      (miss < 0 ? misses.t0 : misses.t1) = miss;
     }
   }
 
   void blendWith(const zs_msf_xsection& before, double weight) {
     for (int i = 1; i < m_x->deg; ++i)
-      put((1 - weight) * cv(&before, 0, i) + weight * cv(m_x, 0, i), m_x->point(0, i));
+      store((1 - weight) * cv(&before, 0, i) + weight * cv(m_x, 0, i), m_x->point(0, i));
     for (int side : {0, 1}) imposeCurvature(m_x, side, m_frame.ends[side]);
-    continueLegsToMiddle(m_selection, m_x, kApexShares.hi);
+    continueLegsToMiddle(m_selection, m_x, kApexShares.t1);
   }
 
   int m_selection;

@@ -31,7 +31,7 @@ std::optional<Template> templateAt(const zs_msf_freeRail* rails, const zs_msf_xs
   found.curve.deg = x->deg;
   double* point = found.curve.ctl;
   for (const nq_cnd* node = iso->first; node; node = node->next, point += 3)
-    put(Vector(node->crd), point);
+    store(Vector(node->crd), point);
   return found;
 }
 
@@ -44,7 +44,7 @@ bool matchReaches(const zs_msf_header* header, zs_msf_xsection* x, int count) {
     if (!like || std::abs(T * like->crosswise) < NQ_tol_mach10) return false;
     for (int k = 1; k <= count; ++k) {
       const double reach = (cv(&like->curve, side, k) - contact) * like->crosswise;
-      put(contact + reach / (T * like->crosswise) * T, matched.point(side, k));
+      store(contact + reach / (T * like->crosswise) * T, matched.point(side, k));
     }
   }
   std::ranges::copy(matched.ctl, x->ctl);
@@ -61,7 +61,7 @@ zs_msf_xsection blend(const zs_msf_xsection& a, const zs_msf_xsection& b) {
   zs_msf_xsection mixed = a;
   for (int i = 1; i <= a.deg && lengths[a.deg] > 0; ++i) {
     const double s = lengths[i] / lengths[a.deg];
-    put((1 - s) * cv(&a, 0, i) + s * cv(&b, 0, i), mixed.point(0, i));
+    store((1 - s) * cv(&a, 0, i) + s * cv(&b, 0, i), mixed.point(0, i));
   }
   return mixed;
 }
@@ -91,11 +91,11 @@ void zs_msf_xse_blend_filSrf_isos(const zs_msf_header* header, zs_msf_xsection* 
     if (T.length2() == 0) return;
     const Vector shift = cv(x, side) - cv(&mixed, side);
     const Vector arm = cv(&mixed, side, 1) - cv(&mixed, side);
-    put(shift, correction.point(side));
-    put(shift - n / 3.0 * across(arm, T), correction.point(side, 1));
+    store(shift, correction.point(side));
+    store(shift - n / 3.0 * across(arm, T), correction.point(side, 1));
   }
   zs_msf_xse_Bez_raise_deg(&correction, n);
-  for (int i = 1; i < n; ++i) put(cv(&mixed, 0, i) + cv(&correction, 0, i), x->point(0, i));
+  for (int i = 1; i < n; ++i) store(cv(&mixed, 0, i) + cv(&correction, 0, i), x->point(0, i));
 }
 
 void zs_msf_xse_match_filSrf_G2(const zs_msf_header* header, double a, int selection,

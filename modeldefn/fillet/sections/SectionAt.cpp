@@ -128,10 +128,10 @@ class ContactSearch {
       const auto S = evalSurface(m_x->srf(side)->srf, m_x->uv(side), 0);
       const auto N = orientedNormal(m_x->srf(side), m_x->uv(side));
       if (!S || !N) return std::nullopt;
-      put(*N, rows[side]);
+      store(*N, rows[side]);
       heights[side] = (S->P - m_Q) * *N + m_x->r;
     }
-    put(unit(m_T), rows[2]);
+    store(unit(m_T), rows[2]);
     if (nq_slv_eqn3(rows, heights, offset) != 0) return std::nullopt;
     return m_Q + Vector(offset);
   }
@@ -184,7 +184,7 @@ std::optional<double> zs_msf_xse_centralK_scale(const zs_msf_header* header, con
   x.deg = zs_msf_deg_from_xsectType(header);
   SectionFrame frame;
   for (int side : {0, 1}) {
-    put(-normals[side], x.point(side));
+    store(-normals[side], x.point(side));
     frame.ends[side].N = normals[side];
     frame.ends[side].T = across(-normals[!side], normals[side]);
     if (!makeUnit(frame.ends[side].T)) return std::nullopt;

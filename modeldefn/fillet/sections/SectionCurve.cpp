@@ -29,7 +29,7 @@ void setDegree(zs_msf_xsection* x, int degree) {
   const Vector contact = cv(x, 1);
   std::fill(x->ctl + 3, std::end(x->ctl), 0);
   x->deg = degree;
-  put(contact, x->point(1));
+  store(contact, x->point(1));
 }
 
 class SectionShaper {
@@ -93,11 +93,11 @@ class SectionShaper {
   }
 
   void setArm(int side, double length) {
-    put(cv(m_x, side) + length * m_frame.ends[side].T, m_x->point(side, 1));
+    store(cv(m_x, side) + length * m_frame.ends[side].T, m_x->point(side, 1));
   }
   Vector arm(int side) const { return cv(m_x, side, 1) - cv(m_x, side); }
   void scaleArm(int side, double factor) {
-    put(cv(m_x, side) + factor * arm(side), m_x->point(side, 1));
+    store(cv(m_x, side) + factor * arm(side), m_x->point(side, 1));
   }
 
   void setBaseCurve() {
@@ -156,7 +156,7 @@ class SectionShaper {
     const Vector contacts[] = {cv(m_x, 0), cv(m_x, 1)};
     zs_msf_bez_arc(m_header, 7, m_x->centre, Triple(-start.N), Triple(start.T), m_x->r, m_x->ctl,
                    turn());
-    for (int side : {0, 1}) put(contacts[side], m_x->point(side));
+    for (int side : {0, 1}) store(contacts[side], m_x->point(side));
   }
 
   // Each degree starts from the fit of the one below.
@@ -264,13 +264,13 @@ Outcome placeTubeProfile(const zs_msf_header* header, zs_msf_xsection* x) {
   std::ranges::copy(rail->uv, x->uv0);
   const zs_msf_tube_data* tube = header->tube_data;
   const Vector centre = rail->P - tube->w0 * X + tube->w1 * Y;
-  put(centre, x->centre);
+  store(centre, x->centre);
   const double turn = tube->tangent() ? 0 : turnTowardsCorners(header, *rail, x->r);
   const Vector turnedX = std::cos(turn) * X + std::sin(turn) * Y;
   const Vector turnedY = std::cos(turn) * Y - std::sin(turn) * X;
   for (int i = 0; i <= x->deg; ++i)
-    put(centre + tube->tube_coef[2 * i] * turnedX + tube->tube_coef[2 * i + 1] * turnedY,
-        x->point(0, i));
+    store(centre + tube->tube_coef[2 * i] * turnedX + tube->tube_coef[2 * i + 1] * turnedY,
+          x->point(0, i));
   return kShaped;
 }
 
@@ -290,7 +290,7 @@ Outcome shape(zs_msf_header* header, zs_msf_xsection* x) {
   if (!frame) return kFailed;
   if (degree == 1) return kShaped;
   if (isPoint(x)) {
-    for (int i = 1; i <= degree; ++i) put(cv(x, 0), x->point(0, i));
+    for (int i = 1; i <= degree; ++i) store(cv(x, 0), x->point(0, i));
     return kIsPoint;
   }
   const Outcome outcome = SectionShaper(header, x, *frame).run();

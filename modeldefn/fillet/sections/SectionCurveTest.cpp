@@ -135,7 +135,7 @@ TEST(ContactSolve, StartsFromAPoleAndRefusesTheWrongWayRound) {
                 ball(nq_srf_sph(Triple(), 5, nullptr));
   for (double heading : {1, -1}) {
     zs_msf_xsection x;
-    x.uv1[0] = surfaceDomainOf(ball).u.hi;
+    x.uv1[0] = surfaceDomainOf(ball).u.t1;
     const int steps =
         zs_msf_osrf_osrf_pl(2, Triple(), Triple({0, heading, 0}), wall, 1, ball, 1, &x);
     ASSERT_NEAR(std::abs(x.centre[2]), std::sqrt(48), 1e-5);

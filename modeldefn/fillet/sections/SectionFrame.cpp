@@ -83,7 +83,7 @@ class RailEnd {
       continueRail();
     }
     end.N = m_at.N;
-    put(m_at.P, x->point(m_side));
+    store(m_at.P, x->point(m_side));
     x->srf(m_side) = m_at.beyond ? nullptr : m_at.piece->srf_entry;
     std::ranges::copy(m_at.uv, x->uv(m_side));
   }
@@ -214,6 +214,6 @@ int zs_msf_get_freeRail_iso_xdir(const zs_msf_header* header, int side, const do
   if (iso < 2 || iso > 5 || !S) return -1;
   Vector direction = (iso == 2 || iso == 5 ? -1 : 1) * (iso % 2 ? S->Su : S->Sv);
   if (!makeUnit(direction)) return -1;
-  put(direction, D);
+  store(direction, D);
   return 0;
 }

@@ -3,7 +3,7 @@
 #include <optional>
 
 #include "modeldefn/fillet/records/Records.h"
-#include "modeldefn/fillet/records/Vectors.h"
+#include "modeldefn/nqvalues/Geometry.h"
 
 // What the sides ask of a cross-section at its two contacts, before its curve is chosen.
 

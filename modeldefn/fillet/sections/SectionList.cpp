@@ -221,7 +221,7 @@ class Densifier {
   }
 
   void insertAt(double u) {
-    if (!(u > m_range.lo && u < m_range.hi)) return;
+    if (!(u > m_range.t0 && u < m_range.t1)) return;
     zs_msf_xsection* lower = before(u);
     if (std::min(u - lower->u, lower->next->u - u) <= NQ_tol_knot) return;
     const bool marches = m_header->fillet_kind == kPanelGap;
@@ -260,7 +260,7 @@ class Densifier {
     for (double turn : turnsRoundRail(m_header))
       for (const zs_msf_cenRail_piece* piece : nqi::Ring(firstCentrePiece())) {
         const Interval own = domainOf(piece->crv);
-        if (piece->crv) work(piece, Interval{own.lo + turn, own.hi + turn});
+        if (piece->crv) work(piece, Interval{own.t0 + turn, own.t1 + turn});
       }
   }
 
@@ -272,7 +272,7 @@ class Densifier {
     } else if (singleSided(m_header) && m_header->freeRail) {
       for (const zs_msf_freeRail_piece* piece : m_header->freeRail->pieces(0)) {
         divide(domainOf(piece->uv_crv), gaps);
-        insertAt(domainOf(piece->uv_crv).hi);
+        insertAt(domainOf(piece->uv_crv).t1);
       }
     } else {
       divide(m_range, gaps);
@@ -360,16 +360,16 @@ class Densifier {
   }
 
   bool isBare(Interval piece) {
-    if (!(piece.middle() > m_range.lo && piece.middle() < m_range.hi)) return false;
+    if (!(piece.middle() > m_range.t0 && piece.middle() < m_range.t1)) return false;
     const zs_msf_xsection* x = before(piece.middle());
-    return x->u < piece.lo + NQ_tol_knot && x->next->u > piece.hi - NQ_tol_knot;
+    return x->u < piece.t0 + NQ_tol_knot && x->next->u > piece.t1 - NQ_tol_knot;
   }
 
   bool bothRailsMove(Interval piece) const {
     const double least = std::max(0.5 * m_header->fit_split_dist, 10 * NQ_tol_dist);
     for (int side : {0, 1}) {
-      const auto a = railPointAt(m_header, side, piece.lo);
-      const auto b = railPointAt(m_header, side, piece.hi);
+      const auto a = railPointAt(m_header, side, piece.t0);
+      const auto b = railPointAt(m_header, side, piece.t1);
       if (!a || !b || distance(a->P, b->P) <= least) return false;
     }
     return true;
@@ -438,17 +438,17 @@ int zs_msf_construct_all_xses(zs_msf_header* header, int n_init, int max_depth) 
 int zs_msf_xse_add_end_xsect(zs_msf_header* header, zs_msf_multiSrf_srf* only_srf0,
                              zs_msf_multiSrf_srf* only_srf1, double /*reserved_r*/, int end) {
   Interval rail = railDomain(header);
-  double inner = end ? rail.lo : rail.hi;
+  double inner = end ? rail.t0 : rail.t1;
   const zs_msf_xsection_ring* known = header->xsections;
   if (known) {
-    rail = {std::min(rail.lo, known->first->u), std::max(rail.hi, known->last()->u)};
+    rail = {std::min(rail.t0, known->first->u), std::max(rail.t1, known->last()->u)};
     inner = (end ? known->last() : known->first)->u;
   } else if (header->rail_mode == kCentreRail && header->chordType == kSymmetricRail) {
     zs_msf_xsection* any;
-    if (zs_msf_symm_rail_find_starting_xse(header, rail.lo, rail.hi, 0, &any) < 0) return 0;
+    if (zs_msf_symm_rail_find_starting_xse(header, rail.t0, rail.t1, 0, &any) < 0) return 0;
     inner = OwnedSection(any)->u;
   }
-  OwnedSection x = EndSearch(header, only_srf0, only_srf1, end).run(end ? rail.hi : rail.lo, inner);
+  OwnedSection x = EndSearch(header, only_srf0, only_srf1, end).run(end ? rail.t1 : rail.t0, inner);
   if (!x || (known && !((end ? x->u - inner : inner - x->u) > NQ_tol_knot))) return 0;
   zs_msf_add_xsection(header, x.release(), nullptr);
   return 1;

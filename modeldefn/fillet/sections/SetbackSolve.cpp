@@ -67,9 +67,9 @@ bool solveFromFeet(const zs_msf_header* header, double r, const Vector& Q, const
     if (!makeUnit(outwards)) return false;
     const krNQ::OwnedCurve arc = arcAbout(apex, T, r * outwards);
     if (!arc || !zs_msf_xse_setback_arc_x_srf(header, side, arc, tol, trimmed, x)) return false;
-    put(contactOf(x, side), x->point(side));
+    store(contactOf(x, side), x->point(side));
   }
-  put(T, x->centre);
+  store(T, x->centre);
   return true;
 }
 

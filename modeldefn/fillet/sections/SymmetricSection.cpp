@@ -20,7 +20,7 @@ bool zs_msf_symm_ball_it(const Walker& own, Walker& other, zs_msf_xsection* x) {
     if (opening < NQ_tol_machsqrt) return false;
     x->r = (own.point() - other.point()) * other.normal() / opening;
     const Vector centre = own.point() + x->r * own.normal();
-    put(centre, x->centre);
+    store(centre, x->centre);
     if (distance(centre, other.point() + x->r * other.normal()) <
         finest(other.data(), contactTolerance()))
       return x->r > 0;
@@ -62,8 +62,8 @@ bool zs_msf_symm_xse_on_srf(double tol, const Walker& own, const Vector& heading
     return false;
   Walker other(srf, sign, x->uv1);
   if (!zs_msf_symm_ball_it(own, other, x)) return false;
-  put(own.point(), x->point(0));
-  put(other.point(), x->point(1));
+  store(own.point(), x->point(0));
+  store(other.point(), x->point(1));
   Vector axis = cross(other.normal(), own.normal());
   if (heading.length2() > 0 && makeUnit(axis, NQ_tol_machsqrt) && axis * heading < kLeastAxisCosine)
     return false;

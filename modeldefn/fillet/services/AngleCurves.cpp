@@ -31,7 +31,7 @@ class AngleSearch {
 
   bool aimAt(int mode, double radians, const double* pull) {
     auto start = pointAt(0);
-    const auto inner = pointAt((-m_v.lo <= m_v.hi ? m_v.hi : m_v.lo) / 2);
+    const auto inner = pointAt((-m_v.t0 <= m_v.t1 ? m_v.t1 : m_v.t0) / 2);
     Vector direction = pull ? Vector(pull) : Vector();
     if (!start || !inner || (mode && !makeUnit(direction))) return false;
     m_sign = (inner->P - start->P) * start->N > 0 ? -1 : 1;
@@ -62,7 +62,7 @@ class AngleSearch {
 
   // The angle that the tube lacks, in degrees, if it went on as a circle.
   std::optional<double> angleLacking() const {
-    const auto end = pointAt(m_v.hi);
+    const auto end = pointAt(m_v.t1);
     if (!end) return std::nullopt;
     const double x = m_direction * end->N, y = m_direction * end->T, length = std::hypot(x, y);
     if (!(length >= NQ_tol_mach10) || m_level / length > 1 - NQ_tol_mach10) return std::nullopt;
@@ -84,7 +84,7 @@ class AngleSearch {
       const auto point = pointAt(bracket.middle());
       if (!point) return std::nullopt;
       if (std::abs(errorOf(*point)) < NQ_tol_mach10) break;
-      (errorOf(*point) * atLower < 0 ? bracket.hi : bracket.lo) = bracket.middle();
+      (errorOf(*point) * atLower < 0 ? bracket.t1 : bracket.t0) = bracket.middle();
     }
     return bracket.middle();
   }
@@ -116,20 +116,20 @@ int zs_msf_pcrv_at_angle_srf(const AngleRequest& in, const nq_surface* given, do
   const auto [us, vs] = surfaceDomainOf(tube);
   if (in.reverse_v) {
     nq_srf_rev_dir_v(tube);
-    nq_srf_chv_lnv(tube, vs.lo, vs.hi);
+    nq_srf_chv_lnv(tube, vs.t0, vs.t1);
   }
   const krNQ::Owned<nq_cpl> points(nq_bld_cpl(nullptr, nullptr, 0, 2));
   int status = kFound;
   for (int i = 0; i <= kCurveSteps; ++i) {
     double uv[] = {us.clamp(us.at(double(i) / kCurveSteps)), 0}, pull[3], lacking;
-    if (zs_msf_eval_pullVec(in.mode, uv[0], in.rail.lo, in.rail.hi, in.pull_vec, in.pull_law,
+    if (zs_msf_eval_pullVec(in.mode, uv[0], in.rail.t0, in.rail.t1, in.pull_vec, in.pull_law,
                             pull) < 0)
       return kFailed;
     const double a = lawOr(in.a, in.angle_law, uv[0], in.rail);
     status = std::min(status, zs_msf_v_at_angle(tube, uv[0], in.mode, a, pull, &uv[1], &lacking));
     if (status == kFailed) return status;
     *extra = std::max(*extra, lacking);
-    if (in.reverse_v) uv[1] = vs.hi - (uv[1] - vs.lo);
+    if (in.reverse_v) uv[1] = vs.t1 - (uv[1] - vs.t0);
     nq_cpl_app_pt(points, uv);
     points->last->t = uv[0];
   }

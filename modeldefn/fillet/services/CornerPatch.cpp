@@ -69,8 +69,8 @@ void letMeet(Arcs& arcs) {
     nq_spline* const curve = arcs[i].curve;
     for (nq_cnd* point = curve->first; point; point = point->next) {
       const double share = grevilleOf(point, curve->deg);
-      put(Vector(point->crd) - 0.5 * (1 - share) * gaps[i] + 0.5 * share * gaps[(i + 1) % 3],
-          point->crd);
+      store(Vector(point->crd) - 0.5 * (1 - share) * gaps[i] + 0.5 * share * gaps[(i + 1) % 3],
+            point->crd);
     }
     nq_boxdel(curve);
   }
@@ -180,7 +180,7 @@ Patch roundPatch(const Arcs& arcs, double tol) {
   nq_srf_chv_lnv(patch.srf, 0, 1);
   patch.size[0] = lengthOf(patch.srf) / arcs[0].chord();
   patch.size[1] = widthOf(patch.srf) / arcs[0].chord();
-  double corners[][2] = {{0, own.lo}, {0, own.hi}, {}};
+  double corners[][2] = {{0, own.t0}, {0, own.t1}, {}};
   rma_clspt_srf(patch.srf, Triple(arcs[2].at(0)), 0, corners[2]);
   for (int i = 0; i < 3; ++i) {
     patch.edges[i] = pullBack(arcs[i], patch.srf, corners[i], corners[(i + 1) % 3]);
@@ -256,7 +256,7 @@ bool bendToFillets(Patch& patch, const Arcs& arcs, int spans, double stiffness) 
   };
   refine(patch.srf, spans);
   const OwnedSurface displacement(nq_srf_copy(patch.srf));
-  forEachPoint(displacement, [](double* crd) { put(Vector(), crd); });
+  forEachPoint(displacement, [](double* crd) { store(Vector(), crd); });
   int status = 0;
   nq_mvls* system = nq_mvls_ob(displacement, 0, &status);
   for (int k = 0; k < 3; ++k)
@@ -285,7 +285,7 @@ bool bendToFillets(Patch& patch, const Arcs& arcs, int spans, double stiffness) 
   std::vector<Vector> moves;
   forEachPoint(displacement, [&](const double* crd) { moves.emplace_back(crd); });
   auto move = moves.begin();
-  forEachPoint(patch.srf, [&](double* crd) { put(Vector(crd) + *move++, crd); });
+  forEachPoint(patch.srf, [&](double* crd) { store(Vector(crd) + *move++, crd); });
   nq_boxdel(patch.srf);
   return true;
 }

@@ -55,7 +55,7 @@ bool makeReady(const Rail& rail, bool prepare) {
 
 int zs_msf_fast_find_piece(const Rail& rail, double u) {
   int i = 0;
-  while (i + 1 < rail.n_pieces && domainOf(rail.pcrvs[i]).hi + NQ_tol_knot <= u) ++i;
+  while (i + 1 < rail.n_pieces && domainOf(rail.pcrvs[i]).t1 + NQ_tol_knot <= u) ++i;
   return i;
 }
 
@@ -83,7 +83,7 @@ double valueAt(double u, double constant, const nq_spline* law) {
 
 int pullAt(int kind, double u, const double* vec, const nq_spline* law, double* pull) {
   const Interval domain = domainOf(law);
-  return zs_msf_eval_pullVec(kind, u, domain.lo, domain.hi, vec, law, pull);
+  return zs_msf_eval_pullVec(kind, u, domain.t0, domain.t1, vec, law, pull);
 }
 
 OwnedSpline circle(const Vector& centre, const Vector& X, const Vector& Y, double r) {

@@ -15,7 +15,7 @@ std::vector<Interval> stretchesOn(const zs_msf_header* header, const nq_ob* obje
   for (const zs_msf_xsection* x : *header->xsections) {
     const bool on = x->srf(side) && x->srf(side)->srf == object;
     if (on && !wasOn) stretches.push_back({x->u, x->u});
-    if (on) stretches.back().hi = x->u;
+    if (on) stretches.back().t1 = x->u;
     wasOn = on;
   }
   return stretches;
@@ -49,10 +49,10 @@ nq_spline* zs_msf_trim_rail3d_to_obj(const zs_msf_header* header, const nq_ob* o
   nq_spline *first = nullptr, *last = nullptr;
   for (size_t k = 0; k < stretches.size(); ++k) {
     const Interval own = stretches[k];
-    Interval part{own.lo - margin, own.hi + margin};
-    if (k > 0) part.lo = std::max(part.lo, (stretches[k - 1].hi + own.lo) / 2);
-    if (k + 1 < stretches.size()) part.hi = std::min(part.hi, (own.hi + stretches[k + 1].lo) / 2);
-    nq_spline* piece = nq_bs_trim(part.lo, part.hi, rail);
+    Interval part{own.t0 - margin, own.t1 + margin};
+    if (k > 0) part.t0 = std::max(part.t0, (stretches[k - 1].t1 + own.t0) / 2);
+    if (k + 1 < stretches.size()) part.t1 = std::min(part.t1, (own.t1 + stretches[k + 1].t0) / 2);
+    nq_spline* piece = nq_bs_trim(part.t0, part.t1, rail);
     if (!piece) continue;
     piece->next = nullptr;
     piece->prev = last;

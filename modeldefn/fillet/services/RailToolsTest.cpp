@@ -31,7 +31,7 @@ TEST(RailTools, ARailIsCutToTheStretchesOnAnObject) {
   const Spline rail(nq_bs_line_2pt(Triple(), Triple({100, 0, 0}), 3));
   std::vector<double> ends;
   for (nq_spline* piece : nqi::Ring(zs_msf_trim_rail3d_to_obj(header.get(), own, 0, rail))) {
-    ends.insert(ends.end(), {domainOf(piece).lo, domainOf(piece).hi});
+    ends.insert(ends.end(), {domainOf(piece).t0, domainOf(piece).t1});
     nq_delete(&piece);
   }
   EXPECT_EQ(ends, (std::vector<double>{0, 8, 8, 21, 27, 41}));

@@ -100,14 +100,14 @@ int TrimmedSections::reshape(zs_msf_xsection* x, End start, End end) {
   shaper->chordType = isFittedArc(type) ? 0 : 1;
   x->deg = zs_msf_deg_from_xsectType(shaper.get());
   if (x->deg < 1) return kNoShape;
-  put(centre, x->centre);
-  put(start.P, x->point(0));
-  put(start.P + start.T, x->point(0, 1));
-  put(end.P, x->point(1));
+  store(centre, x->centre);
+  store(start.P, x->point(0));
+  store(start.P + start.T, x->point(0, 1));
+  store(end.P, x->point(1));
   const bool shaped = zs_msf_xse_Bez_coeffs(shaper.get(), x);
   x->srf0 = x->srf1 = nullptr;
   if (type == kG2OnBothSides)
-    put(start.P + across(Vector(x->point(0, 1)) - start.P, start.N), x->point(0, 1));
+    store(start.P + across(Vector(x->point(0, 1)) - start.P, start.N), x->point(0, 1));
   return shaped ? 0 : kNoShape;
 }
 
@@ -138,7 +138,7 @@ int TrimmedSections::zs_msf_tube_trim_xse(double u, OwnedSection& section) {
     x->deg = arc->deg;
     int k = 0;
     for (const nq_cnd* node = arc->first; node; node = node->next)
-      put(Vector(node->crd), x->point(below, k++));
+      store(Vector(node->crd), x->point(below, k++));
   }
   for (int side : {0, 1}) x->uv(side)[0] = u, x->uv(side)[1] = side ? *v : m_keep;
   section = std::move(x);

@@ -38,7 +38,7 @@ int zs_msf_tube_trim_sample_count(const zs_msf_header* header, const nq_surface*
   const Interval u = surfaceDomainOf(tube).u;
   const auto inside =
       std::ranges::count_if(sectionsOf(header, 0, std::numeric_limits<int>::max()),
-                            [&](const zs_msf_xsection* x) { return u.lo < x->u && x->u < u.hi; });
+                            [&](const zs_msf_xsection* x) { return u.t0 < x->u && x->u < u.t1; });
   const int count = std::max(zs_msf_refit_n_xses(tube, tube->degu), int(inside));
   return std::min(count * sectionsPerArc(type), kMostSections);
 }
@@ -47,7 +47,7 @@ double zs_msf_nearest_knu_to_pt(const nq_surface* srf, const double* P) {
   const std::vector<double> knots = distinctKnotsInU(srf);
   const auto gap = [&](double u) {
     Triple Q;
-    nq_eval2_0(u, surfaceDomainOf(srf).v.lo, srf, Q);
+    nq_eval2_0(u, surfaceDomainOf(srf).v.t0, srf, Q);
     return nq_v_dist(P, Q, 3);
   };
   return knots.size() < 3 ? 0
@@ -147,13 +147,13 @@ int zs_msf_tube_join_ends(nq_surface* A, nq_surface* B, double tol_dist, double 
     joint.push_back({Vector(a->pu->crd), (Vector(a->crd) + Vector(b->crd)) / 2, Vector(b->nu->crd),
                      reach * tol_dist});
   }
-  const auto store = [&] {
+  const auto moveJoint = [&] {
     for (size_t i = 0; i < edge.size(); ++i)
-      for (nq_snd* node : {edge[i].first, edge[i].second}) put(joint[i].at, node->crd);
+      for (nq_snd* node : {edge[i].first, edge[i].second}) store(joint[i].at, node->crd);
     nq_boxdel(A);
     nq_boxdel(B);
   };
-  store();
+  moveJoint();
   double sine, unused;
   if (zs_msf_srf_joint_dev(A, B, 1, tol_ang, 0, &sine, &unused)) return 0;
   const auto standsStill = [](const JointPoint& p) {
@@ -161,7 +161,7 @@ int zs_msf_tube_join_ends(nq_surface* A, nq_surface* B, double tol_dist, double 
   };
   if (sine > 10 * tol_ang || std::ranges::any_of(joint, standsStill)) return -2;
   zs_msf_move_to_chord(joint);
-  store();
+  moveJoint();
   return 1;
 }
 

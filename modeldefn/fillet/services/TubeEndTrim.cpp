@@ -47,7 +47,7 @@ OwnedSurface zs_msf_non_tan_tube_wall_srf(const zs_msf_header* header, double he
   if (built != 1) return {};
   OwnedSurface wall = takeSurface(address);
   for (nq_snd* foot = wall->first; foot; foot = foot->nu)
-    put(2 * Vector(foot->crd) - Vector(foot->nv->crd), foot->crd);
+    store(2 * Vector(foot->crd) - Vector(foot->nv->crd), foot->crd);
   nq_boxdel(wall);
   return wall;
 }
@@ -136,10 +136,10 @@ class EndCut {
     };
     const auto follows = [&](double gap) {
       return std::ranges::find_if(cuts, [&](const OwnedCurve& cut) {
-        return chain ? gapTo(cut, 0) < gap : (pointOn(cut, 0).y - v.lo) * round < same;
+        return chain ? gapTo(cut, 0) < gap : (pointOn(cut, 0).y - v.t0) * round < same;
       });
     };
-    while (!chain || (v.hi - pointOn(chain, 1).y) * round > same) {
+    while (!chain || (v.t1 - pointOn(chain, 1).y) * round > same) {
       for (OwnedCurve& cut : cuts) {
         const bool runsAlong = (pointOn(cut, 1).y - pointOn(cut, 0).y) * round < kMostBack * same;
         if (chain && runsAlong && gapTo(cut, 1) < gapTo(cut, 0)) nq_crv_rev_dir(cut);
@@ -157,8 +157,8 @@ class EndCut {
       cuts.erase(next);
     }
     chain.reset(nq_crv_bs(nq_bs_crv(chain)));
-    chain->first->first->crd[1] = v.lo;
-    nq_cnd_bs_right(chain->first->prev)->crd[1] = v.hi;
+    chain->first->first->crd[1] = v.t0;
+    nq_cnd_bs_right(chain->first->prev)->crd[1] = v.t1;
     nq_boxdel(chain->first);
     nq_boxdel(chain);
     return chain;
@@ -217,7 +217,7 @@ void undoExtension(nq_srfl* list, int end, EndCut& cut, bool otherStays) {
     return;
   }
   const auto [u, v] = surfaceDomainOf(srf);
-  const double lo[] = {end ? u.lo : cut.ownEnd(), v.lo}, hi[] = {end ? cut.ownEnd() : u.hi, v.hi};
+  const double lo[] = {end ? u.t0 : cut.ownEnd(), v.t0}, hi[] = {end ? cut.ownEnd() : u.t1, v.t1};
   nq_srf_sub_trim(lo, hi, srf);
 }
 

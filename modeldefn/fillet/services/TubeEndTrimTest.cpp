@@ -63,11 +63,11 @@ TEST(TubeEndTrim, CutsAlongABoundaryWithJointsInTheTubesWidth) {
     for (int row = 0; row < c.rows; ++row)
       for (size_t i = 0; i <= c.joints.size(); ++i) {
         const Interval y{i ? c.joints[i - 1] : -10, i < c.joints.size() ? c.joints[i] : 10};
-        nq_surface* strip = parallelogram({row * length + y.lo / 2, y.lo, 0}, {length, 0, 0},
+        nq_surface* strip = parallelogram({row * length + y.t0 / 2, y.t0, 0}, {length, 0, 0},
                                           {y.length() / 2, y.length(), 0});
         nq_srf_chv_lnu(strip, 0, length);
-        nq_srf_chv_lnv(strip, y.lo, y.hi);
-        if (y.lo < 0 && y.hi > 0) job.addRail(0, int(job.srfs[0].size()), uvLine(0, 0, length, 0));
+        nq_srf_chv_lnv(strip, y.t0, y.t1);
+        if (y.t0 < 0 && y.t1 > 0) job.addRail(0, int(job.srfs[0].size()), uvLine(0, 0, length, 0));
         job.add(0, strip);
       }
     ASSERT_EQ(job.build({}), 1);

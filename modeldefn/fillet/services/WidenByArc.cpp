@@ -28,14 +28,14 @@ void bendStart(double* cvs, const SurfacePoint& S, double t) {
   zs_msf_set_Bez_P2(7, Triple(N), cvs, cvs + 3, cvs + 6, S.Svv * N < 0 ? -curvature : curvature);
   const Vector move = pointOf(cvs, 2) - before;
   const double ratio = (1 - t) / t;
-  put(pointOf(cvs, 3) - 1.2 * ratio * move, cvs + 9);
-  put(pointOf(cvs, 4) + 0.6 * ratio * ratio * move, cvs + 12);
+  store(pointOf(cvs, 3) - 1.2 * ratio * move, cvs + 9);
+  store(pointOf(cvs, 4) + 0.6 * ratio * ratio * move, cvs + 12);
 }
 
 bool zs_msf_xse_arc_extended(const nq_surface* srf, double u, double degrees, int degree,
                              double* cvs) {
   const Interval v = surfaceDomainOf(srf).v;
-  const double uv[2][2] = {{u, v.lo}, {u, v.hi}};
+  const double uv[2][2] = {{u, v.t0}, {u, v.t1}};
   const auto start = evalSurface(srf, uv[0], 2), end = evalSurface(srf, uv[1], 1);
   if (!start || !end) return false;
   const Vector N = unit(cross(start->Su, start->Sv)), Y = unit(start->Sv), T = unit(end->Sv);
@@ -71,7 +71,7 @@ krNQ::OwnedSurface zs_msf_xtd_srf_v_by_arc(nq_surface* srf, double degrees, doub
   const OwnedHeader scratch = headerForSections(degree, srf, tolDist, tolAng);
   scratch->fillet_kind = kTube;
   zs_msf_update_tube_data(scratch.get(), 0, 0, degree, 1, 0, 90);  // only its knots count
-  const double v = surfaceDomainOf(srf).v.lo;
+  const double v = surfaceDomainOf(srf).v.t0;
   const int perSpan = options.bez_spans ? std::max(srf->degu, 2) : 2;
   for (double u : samplesInU(srf, zs_msf_refit_n_xses(srf, srf->degu), perSpan)) {
     double cvs[3 * kMostSectionPoints];

@@ -1,6 +1,6 @@
 #include "modeldefn/fillet/split/ContactLengths.h"
 
-#include "modeldefn/fillet/records/Vectors.h"
+#include "modeldefn/nqvalues/Geometry.h"
 #include "nq/nq_vector.h"
 
 namespace msf {

@@ -44,7 +44,7 @@ TEST(SurfaceChanges, PiecesAndKnotsLieWhereTheSidesChange) {
       for (size_t i = 1; i < pieces.size(); ++i) {
         const auto off = [&](int s) { return distanceToSeam(c, s, pointOn(pieces[i], 0, s).P); };
         EXPECT_LT(std::min(off(0), off(1)), kTol);
-        EXPECT_EQ(surfaceDomainOf(pieces[i - 1]).u.hi, surfaceDomainOf(pieces[i]).u.lo);
+        EXPECT_EQ(surfaceDomainOf(pieces[i - 1]).u.t1, surfaceDomainOf(pieces[i]).u.t0);
         EXPECT_TRUE(near(pointOn(pieces[i - 1], 1, 0.5).P, pointOn(pieces[i], 0, 0.5).P));
         EXPECT_TRUE(near(normalOn(pieces[i - 1], 1, 0.5), normalOn(pieces[i], 0, 0.5), kAngleTol));
       }
@@ -83,7 +83,7 @@ TEST(SurfaceChanges, PiecesRoundAClosedRailAreJoinedInARing) {
     for (int i = 0; i < 3; ++i)
       EXPECT_TRUE(near(pointOn(pieces[i], 1, 0.5).P, pointOn(pieces[(i + 1) % 3], 0, 0.5).P,
                        join == 1 ? 1e-12 : kTol));
-    EXPECT_EQ(surfaceDomainOf(pieces[0]).u.hi == surfaceDomainOf(pieces[1]).u.lo, join == 1);
+    EXPECT_EQ(surfaceDomainOf(pieces[0]).u.t1 == surfaceDomainOf(pieces[1]).u.t0, join == 1);
   }
 }
 

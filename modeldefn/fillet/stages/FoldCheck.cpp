@@ -26,8 +26,8 @@ bool passOppositely(const nq_surface* srf, double u, Interval v, const SurfacePo
   if (halvings == 0) return true;
   const double uv[] = {u, v.at(0.5)};
   const SurfacePoint M = evalSurface(srf, uv, 1).value_or(A);
-  return passOppositely(srf, u, {v.lo, uv[1]}, A, M, halvings - 1) !=
-         passOppositely(srf, u, {uv[1], v.hi}, M, B, halvings - 1);
+  return passOppositely(srf, u, {v.t0, uv[1]}, A, M, halvings - 1) !=
+         passOppositely(srf, u, {uv[1], v.t1}, M, B, halvings - 1);
 }
 
 // Where the surface has turned over, some lines run against the others.
@@ -41,7 +41,7 @@ bool turnsOver(const nq_surface* srf, double tol) {
     double sign = 1, sum = 0;
     for (int j = 0; j <= kStepsAcross; ++j) {
       const Interval v{range.at((j - 1.0) / kStepsAcross), range.at(double(j) / kStepsAcross)};
-      const double uv[] = {step.at(0.5), v.hi};
+      const double uv[] = {step.at(0.5), v.t1};
       const SurfacePoint S = evalSurface(srf, uv, 1).value_or(SurfacePoint{});
       if (passOppositely(srf, uv[0], v, before, S)) sign = -sign;
       before = S;
@@ -65,7 +65,7 @@ bool runsBack(const zs_msf_header* header, const nq_surface* srf) {
     const Interval step{us[i - 1], us[i]};
     Vector move, ahead;
     for (int side : {0, 1}) {
-      const double uv[] = {step.at(0.5), side ? v.hi : v.lo};
+      const double uv[] = {step.at(0.5), side ? v.t1 : v.t0};
       if (const auto S = evalSurface(srf, uv, 1)) move = move + step.length() / 2 * S->Su;
       if (const auto rail = railFrameAt(header, side, uv[0])) ahead = ahead + rail->dP;
     }
@@ -86,7 +86,7 @@ bool changesFaces(const zs_msf_header* header, int side) {
     const Interval v = surfaceDomainOf(member->srf).v;
     for (size_t i = 1; i < us.size(); ++i) {
       const Interval step{us[i - 1], us[i]};
-      const double uv[] = {step.at(0.5), side ? v.hi : v.lo};
+      const double uv[] = {step.at(0.5), side ? v.t1 : v.t0};
       const auto S = evalSurface(member->srf, uv, 1);
       const auto rail = railFrameAt(header, side, uv[0]);
       if (!S || !rail) continue;

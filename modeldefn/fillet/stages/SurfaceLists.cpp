@@ -24,7 +24,7 @@ bool railsRunTogether(const nq_surface* srf, double tol) {
   for (size_t span = 1; span < knots.size(); ++span)
     for (int i = 0; i < kSamples; ++i) {
       const double u = Interval{knots[span - 1], knots[span]}.at((i + 0.5) / kSamples);
-      const double uv[2][2] = {{u, v.lo}, {u, v.hi}};
+      const double uv[2][2] = {{u, v.t0}, {u, v.t1}};
       const auto P = evalSurface(srf, uv[0], 1), Q = evalSurface(srf, uv[1], 1);
       if (!P || !Q) return false;
       Vector A = P->Su, B = Q->Su;
@@ -93,7 +93,7 @@ void zs_msf_rev_filSrf_in_u(zs_msf_header* header) {
   std::vector<nq_surface*> surfaces;
   for (const nq_srfs* member : fittedSurfaces(header)) surfaces.push_back(member->srf);
   if (surfaces.empty()) return;
-  double start = surfaceDomainOf(surfaces.front()).u.lo;
+  double start = surfaceDomainOf(surfaces.front()).u.t0;
   for (nq_srfs* member : fittedSurfaces(header)) {
     member->srf = surfaces.back();
     surfaces.pop_back();

@@ -68,8 +68,8 @@ void zs_msf_srfl_split_at_pt(nq_srfl* list, double t, const double* P) {
   if (!member || rma_clspt_srf(member->srf, P, 0, uv) != 0) return;
   const Interval range = surfaceDomainOf(member->srf).u;
   if (!splitMember(list, member, uv[0])) return;
-  nq_srf_chv_lnu(member->srf, range.lo, t);
-  nq_srf_chv_lnu(member->next->srf, t, range.hi);
+  nq_srf_chv_lnu(member->srf, range.t0, t);
+  nq_srf_chv_lnu(member->next->srf, t, range.t1);
 }
 
 // A copy of the fillet whose extensions are surfaces of their own, and whose surfaces have the
@@ -77,7 +77,7 @@ void zs_msf_srfl_split_at_pt(nq_srfl* list, double t, const double* P) {
 OwnedSurfaceList zs_msf_symm_filSrf_split_at_rail_ends(const zs_msf_header* header, double reach) {
   OwnedSurfaceList list(nq_copy(header->filSrf));
   const nq_curve* const endPieces[] = {header->cenRail->first->crv, header->cenRail->last()->crv};
-  const Interval rail{domainOf(endPieces[0]).lo, domainOf(endPieces[1]).hi};
+  const Interval rail{domainOf(endPieces[0]).t0, domainOf(endPieces[1]).t1};
   for (int end : {0, 1}) {
     Triple P;
     nq_set_pt_soe_crv(endPieces[end], end, P);
@@ -86,17 +86,17 @@ OwnedSurfaceList zs_msf_symm_filSrf_split_at_rail_ends(const zs_msf_header* head
   const auto railAtCorner = [&](const nq_surface* srf, int end, double least) {
     const SurfaceDomain domain = surfaceDomainOf(srf);
     Triple corner;
-    nq_eval2_0(domain.u.at(end), domain.v.lo, srf, corner);
+    nq_eval2_0(domain.u.at(end), domain.v.t0, srf, corner);
     return zs_msf_pt_on_rail_plane(header, Vector(corner.xyz), reach, least);
   };
   const auto startAt = [](nq_surface* srf, double t) {
-    nq_srf_chv_lnu(srf, t, surfaceDomainOf(srf).u.hi);
+    nq_srf_chv_lnu(srf, t, surfaceDomainOf(srf).u.t1);
   };
-  if (const auto t = railAtCorner(list->first->srf, 0, rail.lo)) startAt(list->first->srf, *t);
+  if (const auto t = railAtCorner(list->first->srf, 0, rail.t0)) startAt(list->first->srf, *t);
   for (const nq_srfs* member : members(list)) {
     const bool last = member->next == list->first;  // a closed rail's end must not be its start
     const auto t = railAtCorner(member->srf, 1, rail.at(last ? 0.1 : 0));
-    if (!t || nq_srf_chv_lnu(member->srf, surfaceDomainOf(member->srf).u.lo, *t) != 0) continue;
+    if (!t || nq_srf_chv_lnu(member->srf, surfaceDomainOf(member->srf).u.t0, *t) != 0) continue;
     if (!last) startAt(member->next->srf, *t);
   }
   return list;
@@ -133,7 +133,7 @@ void appendRail(const zs_msf_header* header, Interval range, nq_crvl* trims) {
     nq_crvs* member = trims->first;
     for (int i = zs_msf_srf_to_index(piece->srf0, header->multiSrf[0]); i > 0; --i)
       member = member->next;
-    const OwnedCurve kept(nq_crv_trim(range.lo, range.hi, piece->uv_crv0));
+    const OwnedCurve kept(nq_crv_trim(range.t0, range.t1, piece->uv_crv0));
     for (const nq_spline* spline : piecesOf(kept)) {
       nq_spline* copy = nq_bs_copy(spline);
       if (copy->dim > 2) nq_bs_dim_down(copy, 2);
@@ -149,7 +149,7 @@ int zs_msf_symmFil_railSpline(zs_msf_header* header, nq_spline** spline) {
   if (!header || !header->cenRail) return -1;
   const auto range = touchableRange(header);
   const OwnedSpline all = joinedRail(header->cenRail);
-  if (range && all) *spline = nq_bs_trim(range->lo, range->hi, all);
+  if (range && all) *spline = nq_bs_trim(range->t0, range->t1, all);
   return *spline ? nq_bs_chv_ln01(*spline) : -1;
 }
 
@@ -166,7 +166,7 @@ int zs_msf_fit_trim_crvs_symmFil(zs_msf_header* header, nq_crvl** trims0, nq_crv
   zs_msf_clip_trim_crvs_to_active(header, 1, *trims1);
   const Interval range = uRangeOf(split);
   for (double turn : turnsRoundRail(header))
-    if (addRail) appendRail(header, {range.lo - turn, range.hi - turn}, *trims0);
+    if (addRail) appendRail(header, {range.t0 - turn, range.t1 - turn}, *trims0);
   if (join)
     for (nq_crvl* list : {*trims0, *trims1}) joinTrimPieces(list);
   return 0;

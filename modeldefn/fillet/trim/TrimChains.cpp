@@ -16,7 +16,7 @@ void setTag(nq_curve* crv, int tag) {
   for (nq_spline* piece : piecesOf(crv)) piece->tag = tag;
 }
 
-Vector pointAt(const nq_surface* srf, double u, double v) {
+Vector pointOn(const nq_surface* srf, double u, double v) {
   Triple P;
   nq_eval2_0(u, v, srf, P);
   return Vector(P.xyz);
@@ -44,20 +44,20 @@ class TrimPiece {
     if (!isBetween(middle, inner)) return false;
     if (inner.length() < 0) {
       nq_bs_rev_dir(m_uv);
-      std::swap(range.lo, range.hi);
+      std::swap(range.t0, range.t1);
     }
     const Interval whole = uRangeOf(m_header->filSrf);
-    return nq_bs_chv_ln(m_uv, range.lo > middle ? whole.lo : range.lo,
-                        range.hi < middle ? whole.hi : range.hi) == 0;
+    return nq_bs_chv_ln(m_uv, range.t0 > middle ? whole.t0 : range.t0,
+                        range.t1 < middle ? whole.t1 : range.t1) == 0;
   }
 
  private:
-  static bool isBetween(double u, Interval ends) { return (u - ends.lo) * (ends.hi - u) > 0; }
+  static bool isBetween(double u, Interval ends) { return (u - ends.t0) * (ends.t1 - u) > 0; }
 
   Vector zs_msf_pcrv_pt_3d(double fraction) const {
     double uv[3] = {};
     nq_eval1_0(domainOf(m_uv).at(fraction), m_uv, uv);
-    return pointAt(surfaceOf(m_entry), uv[0], uv[1]);
+    return pointOn(surfaceOf(m_entry), uv[0], uv[1]);
   }
 
   // Not a number when there is none.
@@ -81,12 +81,12 @@ int zs_msf_filSrf_rail_u_of_pt(const double* point, const nq_srfl* filSrf, int s
     double uv[2] = {};
     if (rma_clspt_srf(member->srf, point, 0, uv) != 0) return -1;
     const SurfaceDomain domain = surfaceDomainOf(member->srf);
-    const auto onEdge = [&](double t) { return pointAt(member->srf, t, domain.v.at(side)); };
+    const auto onEdge = [&](double t) { return pointOn(member->srf, t, domain.v.at(side)); };
     const Vector foot = onEdge(uv[0]);
-    if (member == filSrf->first && distance(foot, onEdge(domain.u.lo)) < NQ_tol_dist)
-      uv[0] = domain.u.lo;
-    if (member->next == filSrf->first && distance(foot, onEdge(domain.u.hi)) < NQ_tol_dist)
-      uv[0] = domain.u.hi;
+    if (member == filSrf->first && distance(foot, onEdge(domain.u.t0)) < NQ_tol_dist)
+      uv[0] = domain.u.t0;
+    if (member->next == filSrf->first && distance(foot, onEdge(domain.u.t1)) < NQ_tol_dist)
+      uv[0] = domain.u.t1;
     if (best && distance(foot, Vector(point)) >= *best) continue;
     best = distance(foot, Vector(point));
     *u = uv[0];
@@ -99,7 +99,7 @@ nq_crvl* zs_msf_trim_crvs_from_freeRail(const zs_msf_header* header, int side) {
   const Interval range = uRangeOf(header->filSrf);
   nq_crvl* chain = nullptr;
   for (const zs_msf_freeRail_piece* piece : header->freeRail->pieces(side))
-    if (nq_curve* kept = nq_crv_trim(range.lo, range.hi, piece->uv_crv)) {
+    if (nq_curve* kept = nq_crv_trim(range.t0, range.t1, piece->uv_crv)) {
       setTag(kept, zs_msf_srf_to_index(piece->srf_entry, header->multiSrf[side]));
       zs_msf_crvl_add(&chain, kept);
     }
@@ -133,13 +133,13 @@ void zs_msf_trim_crvs_chain(const zs_msf_header* header, int side, int mode, nq_
   std::ranges::stable_sort(pieces, {}, [](const nq_spline* s) { return domainOf(s).middle(); });
 
   for (const nq_spline* piece : pieces) {
-    const Interval range{*list ? domainOf((*list)->first->prev->crv).hi : domainOf(piece).lo,
-                         domainOf(piece).hi};
+    const Interval range{*list ? domainOf((*list)->first->prev->crv).t1 : domainOf(piece).t0,
+                         domainOf(piece).t1};
     if (!(range.length() > NQ_tol_knot)) continue;  // the one before covers it
     nq_curve* crv = nq_crv_bs(nq_bs_copy(piece));
     const zs_msf_multiSrf_srf* entry = zs_msf_index_to_srf(piece->tag, header->multiSrf[side]);
     if (mode == 1 && entry) zs_msf_pcrv_arclen_3d(crv, entry->srf, header->dist_tol);
-    nq_crv_chv_ln(crv, range.lo, range.hi);
+    nq_crv_chv_ln(crv, range.t0, range.t1);
     setTag(crv, piece->tag);
     zs_msf_crvl_add(list, crv);
   }

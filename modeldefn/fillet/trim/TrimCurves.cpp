@@ -23,9 +23,9 @@ namespace {
 // The legs of the control net that leave the iso-line at v, as a spline with the knots in u.
 OwnedSpline zs_msf_filSrf_edge_cross_bs(const nq_surface* fillet, double v) {
   const Interval range = surfaceDomainOf(fillet).v;
-  const bool atStart = v < range.lo + NQ_tol_knot;
+  const bool atStart = v < range.t0 + NQ_tol_knot;
   OwnedSurface lower, upper;
-  if (!atStart && v < range.hi - NQ_tol_knot) {
+  if (!atStart && v < range.t1 - NQ_tol_knot) {
     lower.reset(nq_srf_copy(fillet));
     nq_srf_div(v, 0, lower.address(), upper.address());
   }
@@ -33,7 +33,7 @@ OwnedSpline zs_msf_filSrf_edge_cross_bs(const nq_surface* fillet, double v) {
   while (!atStart && edge->nv) edge = edge->nv;
   OwnedSpline legs(nq_bs_srf_v(v, fillet, nullptr));
   for (nq_cnd* node = legs->first; node && edge; node = node->next, edge = edge->nu)
-    put(Vector((atStart ? edge->nv : edge->pv)->crd) - Vector(edge->crd), node->crd);
+    store(Vector((atStart ? edge->nv : edge->pv)->crd) - Vector(edge->crd), node->crd);
   return legs;
 }
 
@@ -59,7 +59,7 @@ OwnedSpline netNormals(const nq_spline* edge, OwnedSpline legs) {
     const Vector behind((node->next ? node->next : node)->crd);
     Vector normal = cross(behind - before, Vector(leg->crd));
     if (!makeUnit(normal)) return {};
-    put(normal, leg->crd);
+    store(normal, leg->crd);
   }
   return legs;
 }
@@ -252,7 +252,7 @@ nq_crvl* zs_msf_trim_crvs_3d(const zs_msf_header* header, const nq_crvl* list, i
     for (const nq_spline* piece : piecesOf(trim)) {
       const Interval range = domainOf(piece);
       nq_spline* image = nullptr;
-      rma_pushforward(surfaceOf(entry), piece, range.lo, range.hi, header->dist_tol, 10, &image);
+      rma_pushforward(surfaceOf(entry), piece, range.t0, range.t1, header->dist_tol, 10, &image);
       if (image) zs_msf_crvl_add(&images, nq_crv_bs(image));
     }
   });

@@ -44,15 +44,15 @@ TEST(TrimCurves, FollowTheEdgesOverAllSurfacesAndChainUp) {
     ASSERT_EQ(zs_msf_trim_crvs_param_by_filSrf_u(c.header.get(), 1, trims[1]), 0);
     zs_msf_trim_crvs_chain(c.header.get(), 1, 1, trims[1].address());
     const Interval range = uRangeOf(c.header->filSrf);
-    double reached = range.lo;
+    double reached = range.t0;
     int tag = 2;  // the surfaces were given against the rail
     for (const nq_crvs* member : members(trims[1])) {
-      EXPECT_NEAR(domainOf(member->crv).lo, reached, 0.01);
+      EXPECT_NEAR(domainOf(member->crv).t0, reached, 0.01);
       EXPECT_LE(member->crv->first->tag, tag);
-      reached = domainOf(member->crv).hi;
+      reached = domainOf(member->crv).t1;
       tag = member->crv->first->tag;
     }
-    EXPECT_NEAR(reached, range.hi, 0.01);
+    EXPECT_NEAR(reached, range.t1, 0.01);
     EXPECT_EQ(tag, 0);
   }
 }
@@ -154,12 +154,12 @@ TEST(TrimCurves, AClosedFilletOfChangingRadiusLeavesNoGap) {
     for (nq_snd* row = dome->first; row; row = row->nu, ++j) {
       int k = 0;
       for (nq_snd* node = row; node; node = node->nv, ++k)
-        put({60.0 * (j - 1), 60.0 * (k - 1), heights[j] + heights[k]}, node->crd);
+        store({60.0 * (j - 1), 60.0 * (k - 1), heights[j] + heights[k]}, node->crd);
     }
     const Triple seam({std::cos(0.5 * i), std::sin(0.5 * i), 0});
     Spline oval(nq_bs_carc_ang(Triple(), Triple({0, 0, 1}), 10, seam, 0, 360 * kDegree, 3));
     for (nq_cnd* node = oval->first; node; node = node->next)
-      put({4 + node->crd[0], 10 + 0.7 * node->crd[1], -20}, node->crd);
+      store({4 + node->crd[0], 10 + 0.7 * node->crd[1], -20}, node->crd);
     nq_face *floor = nq_face_srf(dome),
             *neck = nq_face_srf(nq_srf_extr_bs(oval, Triple({0, 0, 1}), 50, 0, 1));
     Corner c;

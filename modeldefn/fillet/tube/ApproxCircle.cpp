@@ -3,11 +3,11 @@
 #include <utility>
 
 #include "modeldefn/fillet/records/Header.h"
-#include "modeldefn/fillet/records/Vectors.h"
 #include "modeldefn/fillet/tube/TubeProfile.h"
+#include "modeldefn/nqvalues/Geometry.h"
 #include "nq/nq_curve.h"
 
-using msf::Vector;
+using nqv::Vector;
 
 namespace {
 
@@ -71,7 +71,7 @@ void zs_msf_bs_1span_full_circ(int degree, const double* C, const double* X, con
   nq_bs_chv_ln01(*bs);
   const double(*row)[2] = degree == 5 ? kQuinticCircle : kSepticCircle;
   for (nq_cnd* node = (*bs)->first; node; node = node->next, ++row)
-    msf::put(Vector(C) + r * (*row)[0] * Vector(X) + r * (*row)[1] * Vector(Y), node->crd);
+    nqv::store(Vector(C) + r * (*row)[0] * Vector(X) + r * (*row)[1] * Vector(Y), node->crd);
   nq_set_form_bs_invalid(*bs);
   nq_boxdel(*bs);
 }

@@ -3,7 +3,7 @@
 #include <Eigen/Dense>
 #include <vector>
 
-#include "modeldefn/fillet/records/Vectors.h"
+#include "modeldefn/nqvalues/Geometry.h"
 
 // Functions around a tube, as control points with the knots of its circle.
 

@@ -45,8 +45,8 @@ void zs_msf_tube_circle_srf_angles(const zs_msf_header* header, const TubeShape&
       if (found[side] || (face && !zs_msf_f_uv_act(face, hit->uv, header->dist_tol))) continue;
       found[side] = true;
       const double degrees = radiansBetween(spoke, down) / kDegree;
-      crossings[side] = {std::min(crossings[side].lo, degrees),
-                         std::max(crossings[side].hi, degrees)};
+      crossings[side] = {std::min(crossings[side].t0, degrees),
+                         std::max(crossings[side].t1, degrees)};
     }
     nq_db_csxdl_eps(&hits.first);
     if (found[0] && found[1]) return;
@@ -64,8 +64,8 @@ bool zs_msf_tube_auto_arc(const zs_msf_header* header, TubeShape& shape) {
   const auto& [alpha, beta] = crossings;
   if (alpha.length() < 0 || beta.length() < 0) return false;
   const bool above = shape.auto_arc == 1;
-  shape.start_angle = (above ? alpha.lo : -beta.hi) - kSpareDegrees;
-  shape.end_angle = (above ? 360 - beta.lo : alpha.hi) + kSpareDegrees;
+  shape.start_angle = (above ? alpha.t0 : -beta.t1) - kSpareDegrees;
+  shape.end_angle = (above ? 360 - beta.t0 : alpha.t1) + kSpareDegrees;
   return true;
 }
 

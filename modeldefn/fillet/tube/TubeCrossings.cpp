@@ -30,7 +30,7 @@ std::vector<double> jointsOn(const nq_curve* curve, const std::vector<const nq_c
     return Vector(P.xyz);
   };
   const Vector ends[] = {endOf(curve, 0), endOf(curve, 1)};
-  std::vector<double> joints = {domain.lo, domain.hi};
+  std::vector<double> joints = {domain.t0, domain.t1};
   for (const nq_curve* other : others)
     for (int end : {0, 1}) {
       const Vector P = endOf(other, end);
@@ -43,7 +43,7 @@ std::vector<double> jointsOn(const nq_curve* curve, const std::vector<const nq_c
 
 RimPiece wholeOf(zs_msf_multiSrf_srf* entry, const BoundaryEdge& edge) {
   const Interval domain = domainOf(edge.curve);
-  return {entry, edge.edge, edge.index, domain.lo, domain.hi};
+  return {entry, edge.edge, edge.index, domain.t0, domain.t1};
 }
 
 }  // namespace

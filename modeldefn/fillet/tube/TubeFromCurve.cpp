@@ -94,9 +94,9 @@ std::vector<double> pieceEnds(const nq_curve* curve) {
 std::vector<Interval> partsOf(Interval whole, const std::vector<double>& breaks) {
   std::vector<Interval> parts{whole};
   for (double t : breaks)
-    if (t > parts.back().lo + NQ_tol_knot && t < whole.hi - NQ_tol_knot) {
-      parts.back().hi = t;
-      parts.push_back({t, whole.hi});
+    if (t > parts.back().t0 + NQ_tol_knot && t < whole.t1 - NQ_tol_knot) {
+      parts.back().t1 = t;
+      parts.push_back({t, whole.t1});
     }
   return parts;
 }
@@ -133,7 +133,7 @@ Owned<nq_srfl> surfacesAlong(const std::vector<TubePath>& paths, const nq_spline
                                       .tolerance = mitred ? plan.mitred_tol : plan.tol});
       if (!srf) return {};
       const bool startsPiece = std::ranges::any_of(
-          plan.breaks, [&](double t) { return std::abs(t - part.lo) <= NQ_tol_knot; });
+          plan.breaks, [&](double t) { return std::abs(t - part.t0) <= NQ_tol_knot; });
       append(*tube.address(), std::move(srf), !startsPiece && !path.leansAt(0));
     }
   return tube;

@@ -79,7 +79,7 @@ bool meetOffPlane(TubePath& a, TubePath& b, const RoundFit& round) {
     const Vector onPlane =
         end->section.centre + std::cos(angle) * end->section.X + std::sin(angle) * end->section.Y;
     Vector P = onPlane;
-    double t[] = {a.domain().hi, b.domain().lo};
+    double t[] = {a.domain().t1, b.domain().t0};
     for (int i = 0;; ++i) {
       const auto footA = a.footOf(P, t[0]), footB = b.footOf(P, t[1]);
       if (!footA || !footB || i == kSteps) return false;

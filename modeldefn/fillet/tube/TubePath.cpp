@@ -11,7 +11,7 @@ TubePath::TubePath(krNQ::OwnedSurface strip, double radius, const nq_spline* rad
 
 std::optional<TubePath::Frame> TubePath::frameAt(double t) const {
   const SurfaceDomain domain = surfaceDomainOf(m_strip);
-  const double uv[] = {domain.u.clamp(t), domain.v.lo};
+  const double uv[] = {domain.u.clamp(t), domain.v.t0};
   const auto S = evalSurface(m_strip, uv, 2);
   if (!S) return std::nullopt;
   Frame f;
@@ -37,7 +37,7 @@ std::optional<TubePath::Frame> TubePath::frameAt(double t) const {
   f.dT = across(S->Suu, f.T) / f.speed;
   const Vector dB =
       across(S->Suv - (S->Suv * f.T + S->Sv * f.dT) * f.T - (S->Sv * f.T) * f.dT, B) / width;
-  const double angle = m_turn + m_turnRate * (f.t - m_whole.lo);
+  const double angle = m_turn + m_turnRate * (f.t - m_whole.t0);
   const double c = std::cos(angle), s = std::sin(angle);
   f.X = c * B + s * cross(f.T, B);
   f.Y = cross(f.T, f.X);

@@ -40,7 +40,7 @@ class TubePath {
   };
   // Nothing where the curve has no direction or the tube no width.
   std::optional<Place> at(double t) const;
-  std::optional<Place> atEnd(int end) const { return at(end ? domain().hi : domain().lo); }
+  std::optional<Place> atEnd(int end) const { return at(end ? domain().t1 : domain().t0); }
 
   // Turn the circle about the curve: by an angle and, per parameter, a further one.
   void turn(double radians, double rate);

@@ -5,7 +5,7 @@
 
 #include "krNQ/Owned.h"
 #include "modeldefn/fillet/records/Header.h"
-#include "modeldefn/fillet/records/Vectors.h"
+#include "modeldefn/nqvalues/Geometry.h"
 #include "nq/nq_fit.h"
 #include "nq/nq_surface.h"
 
@@ -15,7 +15,7 @@
 // radial error.
 
 using msf::kDegree;
-using msf::Triple;
+using nqv::Triple;
 
 namespace {
 
@@ -59,7 +59,7 @@ class ArcFit {
         m_trial(nq_bld_bs_kn(3, nullptr, nullptr, 0, tube.tube_n0, tube.tube_n1, 0, 0, 0)) {
     nq_bs_chv_ln01(m_trial.get());
     m_best.reset(nq_bs_copy(m_trial.get()));
-    const msf::Interval arc{tube.start_angle, tube.end_angle};
+    const nqv::Interval arc{tube.start_angle, tube.end_angle};
     for (int k = 0; k <= m_steps; ++k) m_targets.push_back(onCircle(arc.at(double(k) / m_steps)));
     for (Triple& target : m_targets) m_points.push_back(target);
   }
@@ -97,7 +97,7 @@ class ArcFit {
 
 nq_spline* zs_msf_tube_fit_profile(const zs_msf_tube_data& tube) {
   ArcFit fit(tube);
-  msf::Interval range{0, 1};
+  nqv::Interval range{0, 1};
   double best = 0;
   std::vector<double> tried;  // each grid has half of its places in common with the one before
   for (int round = 0; round < kSearchRounds; ++round) {
@@ -107,7 +107,7 @@ nq_spline* zs_msf_tube_fit_profile(const zs_msf_tube_data& tube) {
       tried.push_back(c);
       if (fit.zs_msf_tube_lsq_fit(c)) best = c;
     }
-    range = {(range.lo + best) / 2, (range.hi + best) / 2};
+    range = {(range.t0 + best) / 2, (range.t1 + best) / 2};
   }
   return fit.takeBest();
 }
@@ -183,7 +183,7 @@ int zs_msf_tube_v_at_angle(zs_msf_header* header, double angle, double* v) {
   if (fitsIntoSection(*tube)) {  // a longer profile never serves as scratch
     const double* pair = tube->tube_coef;
     for (nq_cnd* node = tube->tube_crv->first; node; node = node->next, pair += 2)
-      msf::put({pair[0], pair[1], 0}, node->crd);
+      nqv::store({pair[0], pair[1], 0}, node->crd);
     nq_boxdel(tube->tube_crv);
   }
   *v = parameterNearest(tube->tube_crv, angle, -1);

@@ -29,8 +29,8 @@ struct Span {
 };
 
 void putRow(const TubeSection& s, const std::vector<Vector>& corrections, double* row) {
-  for (const Vector& V : {s.centre, s.X, s.Y}) put(V, row), row += 3;
-  for (const Vector& V : corrections) put(V, row), row += 3;
+  for (const Vector& V : {s.centre, s.X, s.Y}) store(V, row), row += 3;
+  for (const Vector& V : corrections) store(V, row), row += 3;
 }
 
 // How far a section that is off by `error` lies from the tube, at most. What it slides along the
@@ -68,10 +68,10 @@ class Sweep {
       const nq_cnd* onCircle = circle->first;
       int k = 3;
       for (nq_snd* node = row; node; node = node->nv, onCircle = onCircle->next, ++k)
-        put(pointOf(section, 0) + onCircle->crd[0] * pointOf(section, 1) +
-                onCircle->crd[1] * pointOf(section, 2) +
-                (m_columns > kSectionColumns ? pointOf(section, k) : Vector()),
-            node->crd);
+        store(pointOf(section, 0) + onCircle->crd[0] * pointOf(section, 1) +
+                  onCircle->crd[1] * pointOf(section, 2) +
+                  (m_columns > kSectionColumns ? pointOf(section, k) : Vector()),
+              node->crd);
     }
     nq_set_formuv(srf);
     nq_boxdel(srf);
@@ -121,10 +121,10 @@ class Sweep {
                                 int(m_spans.size()), 0, 0, 0));
     const nq_cnd* node = m_spline->first;
     for (const Span& span : m_spans) {
-      *node->kn = span.range.lo;
+      *node->kn = span.range.t0;
       node = node->next;
     }
-    *m_spline->end->kn = m_request.range.hi;
+    *m_spline->end->kn = m_request.range.t1;
   }
 
   // Writes the end's section and the control point next to it, which gives the slope.
@@ -182,8 +182,8 @@ class Sweep {
       const int halvings = old[i].halvings + 1;
       if (!bad[i])
         m_spans.push_back(std::move(old[i]));
-      else if (halvings > kMostHalvings || !addSpan({range.lo, range.middle()}, halvings) ||
-               !addSpan({range.middle(), range.hi}, halvings))
+      else if (halvings > kMostHalvings || !addSpan({range.t0, range.middle()}, halvings) ||
+               !addSpan({range.middle(), range.t1}, halvings))
         return false;
     }
     return true;

@@ -431,7 +431,7 @@ TEST_F(TubeOnPlane, RunsFromPoleToPoleFarFromTheOrigin) {
   nq_translate(m_plane, Triple(centre));
   m_object = m_plane;
   const auto [u, v] = surfaceDomainOf(m_plane);
-  m_rail = uvLine(u.lo, v.at(0.3), u.hi, v.at(0.3));
+  m_rail = uvLine(u.t0, v.at(0.3), u.t1, v.at(0.3));
   ASSERT_EQ(build({0, 0, 0, 5, 3, 0, 360}, 20), 1);
   const auto rail = [&](double along) {
     const double uv[] = {u.at(along), v.at(0.3)};

@@ -7,9 +7,9 @@
 #include "nq/nq_intersect.h"
 #include "nq/nq_surface.h"
 
-using msf::Interval;
-using msf::Triple;
-using msf::Vector;
+using nqv::Interval;
+using nqv::Triple;
+using nqv::Vector;
 
 namespace {
 
@@ -24,15 +24,15 @@ struct TubeSlice {
            (std::abs(w0) < NQ_tol_dist && std::abs(std::abs(w1) - 1) < NQ_tol_dist);
   }
   void addIfInside(const nq_surface* srf, const double* uv, nq_cpl* points) const {
-    const auto S = msf::evalSurface(srf, uv, 0);
-    if (S && msf::distance(S->P, centre) < r) nq_cpl_app_pt(points, uv);
+    const auto S = nqv::evalSurface(srf, uv, 0);
+    if (S && nqv::distance(S->P, centre) < r) nq_cpl_app_pt(points, uv);
   }
 };
 
 // The values of parameter `free` that lie in the face together with uv; no more than uv's own
 // when that lies outside.
 Interval stretchThrough(const nq_face* face, const nq_surface* srf, const double* uv, int free) {
-  if (!face) return free ? msf::surfaceDomainOf(srf).v : msf::surfaceDomainOf(srf).u;
+  if (!face) return free ? nqv::surfaceDomainOf(srf).v : nqv::surfaceDomainOf(srf).u;
   int n = 0;
   double* crossings = nullptr;
   (free ? nq_x_bnd_rayu : nq_x_bnd_rayv)(uv[1 - free], face, NQ_tol_knot, &n, &crossings);
@@ -59,7 +59,7 @@ bool zs_msf_tube_trim_pts_srf(const TubeSlice& tube, const zs_msf_multiSrf_srf* 
   }
   const bool ownSurface = entry == tube.rail.piece->srf_entry;
   if (!ownSurface && rma_clspt_srf(srf, Triple(tube.rail.P), 0, uv) != 0) return false;
-  const auto S = msf::evalSurface(srf, uv, 1);
+  const auto S = nqv::evalSurface(srf, uv, 1);
   if (!S) return false;
   if (!ownSurface) S->stepFor(tube.rail.dP, duv);
 
@@ -69,7 +69,7 @@ bool zs_msf_tube_trim_pts_srf(const TubeSlice& tube, const zs_msf_multiSrf_srf* 
   const Vector D = free ? S->Sv : S->Su;
   const double shift = D * tube.rail.binormal() > 0 ? tube.w1 : -tube.w1;
   for (int sense : {1, -1}) {
-    const double room = sense > 0 ? stretch.hi - uv[free] : uv[free] - stretch.lo;
+    const double room = sense > 0 ? stretch.t1 - uv[free] : uv[free] - stretch.t0;
     const double toWall = (std::sqrt(1 - tube.w0 * tube.w0) + sense * shift) * tube.r;
     const double length = std::min(room * D.length(), toWall) / 2;
     if (!(length > NQ_tol_dist)) continue;
@@ -101,7 +101,7 @@ int zs_msf_non_tan_tube_fit_tol(const zs_msf_header* header, double* tol) {
 int zs_msf_non_tan_tube_pt_LR(const zs_msf_header* header, const double* ut, const nq_ob* section) {
   const auto rail = msf::railFrameAt(header, 0, ut[0]);
   if (!rail) return -1;
-  const Interval domain = msf::domainOf(section);
+  const Interval domain = nqv::domainOf(section);
   double P[4][3] = {}, D[2][3] = {};
   nq_eval1_1(domain.at(0.4), section, P[0], D[0]);
   nq_eval1_1(domain.at(0.6), section, P[1], D[1]);
@@ -109,8 +109,8 @@ int zs_msf_non_tan_tube_pt_LR(const zs_msf_header* header, const double* ut, con
   nq_eval1_0(ut[1], section, P[3]);
   // The centre of the circle that the middle fifth follows.
   Vector T0(D[0]), T1(D[1]), inwards = (Vector(P[0]) + Vector(P[1])) / 2 - Vector(P[2]);
-  if (!msf::makeUnit(T0) || !msf::makeUnit(T1) || !msf::makeUnit(inwards)) return -1;
-  const double turn = msf::distance(T0, T1);
+  if (!nqv::makeUnit(T0) || !nqv::makeUnit(T1) || !nqv::makeUnit(inwards)) return -1;
+  const double turn = nqv::distance(T0, T1);
   if (!(turn > NQ_tol_mach10)) return -1;
   const Vector centre = Vector(P[2]) + nq_v_dist(P[0], P[1], 3) / turn * inwards;
   return (Vector(P[3]) - centre) * rail->binormal() > 0 ? 0 : 1;
@@ -131,7 +131,7 @@ int zs_msf_tube_trim_pts(const zs_msf_header* header, nq_cpll** lists) {
     nqi::append(all->first, member);
   }
   for (const zs_msf_freeRail_piece* piece : header->freeRail->pieces(0)) {
-    const double u = msf::domainOf(piece->uv_crv).middle();
+    const double u = nqv::domainOf(piece->uv_crv).middle();
     const auto rail = msf::railFrameAt(header, 0, u);
     double r, dr;
     if (!rail || zs_msf_get_r(header, u, &r, &dr) != 0) return -1;

@@ -4,7 +4,7 @@
 
 #include "krNQ/Owned.h"
 #include "modeldefn/fillet/records/Settings.h"
-#include "modeldefn/fillet/records/Vectors.h"
+#include "modeldefn/nqvalues/Geometry.h"
 #include "nq/nq_curve.h"
 
 namespace msf {
@@ -44,7 +44,7 @@ bool zs_msf_pull_q_same(const Pull& a, const Pull& b) {
 }
 
 void storePull(const Pull& pull, double* vec, nq_spline*& law) {
-  put(pull.vec ? unit(Vector(pull.vec)) : Vector(), vec);
+  store(pull.vec ? unit(Vector(pull.vec)) : Vector(), vec);
   replaceLaw(law, pull.law);
 }
 

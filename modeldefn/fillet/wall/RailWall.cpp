@@ -12,8 +12,8 @@ namespace {
 constexpr int kDrafted = 1;  // a `wall_kind`
 
 void zs_msf_pull_reverse(double* vec, nq_spline* law) {
-  if (!law) return put(-Vector(vec), vec);
-  for (nq_cnd* node = law->first; node; node = node->next) put(-Vector(node->crd), node->crd);
+  if (!law) return store(-Vector(vec), vec);
+  for (nq_cnd* node = law->first; node; node = node->next) store(-Vector(node->crd), node->crd);
   nq_boxdel(law);
 }
 
@@ -26,7 +26,7 @@ void orientPull(const zs_msf_header* header, zs_msf_railWall_data* wall) {
     const double u = range.at(double(j) / kSteps);
     const auto rail = railFrameAt(header, 0, u);
     Triple pull;
-    zs_msf_eval_pullVec(1, u, range.lo, range.hi, wall->pull_vec, wall->pull_law, pull);
+    zs_msf_eval_pullVec(1, u, range.t0, range.t1, wall->pull_vec, wall->pull_law, pull);
     const double cosine = rail ? rail->N * Vector(pull.xyz) : 0;
     with += cosine > 0.1 * kDegree;
     against += cosine < -0.1 * kDegree;

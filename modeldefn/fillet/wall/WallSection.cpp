@@ -31,7 +31,7 @@ std::optional<Vector> wallDirection(const zs_msf_header* header, double u, const
                            : wall->cos_draft * rail.N + wall->sin_draft * leaning;
   }
   Triple pull;
-  if (zs_msf_eval_pullVec(1, u, range.lo, range.hi, wall->pull_vec, wall->pull_law, pull) != 1)
+  if (zs_msf_eval_pullVec(1, u, range.t0, range.t1, wall->pull_vec, wall->pull_law, pull) != 1)
     return std::nullopt;
   if (wall->pull_sign == kPullInTangentPlane) return unit(across(Vector(pull.xyz), rail.N));
   return draftedDirection(Vector(pull.xyz), wall->pull_sign, angle, unit(rail.dP), rail.N);
@@ -72,7 +72,7 @@ int zs_msf_xse_calc_u_railWall(const zs_msf_header* header, double u, zs_msf_xse
   if (!makeUnit(normal)) return 0;
   *out = zs_msf_new_xsection(u, height, 1, rail->piece->srf_entry, nullptr, rail->uv, nullptr,
                              Triple(normal), nullptr);
-  put(rail->P, (*out)->point(0));
-  put(rail->P + height * direction, (*out)->point(1));
+  store(rail->P, (*out)->point(0));
+  store(rail->P + height * direction, (*out)->point(1));
   return 1;
 }

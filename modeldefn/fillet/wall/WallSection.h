@@ -3,7 +3,7 @@
 #include <optional>
 
 #include "modeldefn/fillet/records/Records.h"
-#include "modeldefn/fillet/records/Vectors.h"
+#include "modeldefn/nqvalues/Geometry.h"
 
 // The straight cross-sections of a wall.
 

@@ -1,7 +1,7 @@
 #include "modeldefn/surfalign/columns/ArmSplines.h"
 
+#include "modeldefn/nqvalues/Geometry.h"
 #include "modeldefn/surfalign/rows/ControlPointRows.h"
-#include "modeldefn/surfalign/rows/Geometry.h"
 
 using namespace surfalign;
 

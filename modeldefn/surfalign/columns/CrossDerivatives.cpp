@@ -218,8 +218,8 @@ void surfalign::evenOutThirdOrder(const nq_surface* master, nq_surface* slave) {
   for (double u : divideSpans(breaksOf(way), 3 * way->deg)) {
     curve.reset(nq_bs_srf_u(u, slave, curve.release()));
     if (const auto rise = riseOf(3, master, firstColumnOf(curve), EndFactors(curve.get())))
-      nq_mvls_dot_s(system, 0, &u, nullptr, Numbers(rise->normal), rise->height, 1, &status);
-    nq_mvls_at_pt_s(system, 0, &u, nullptr, Numbers(), kMoveWeight, &status);
+      nq_mvls_dot_s(system, 0, &u, nullptr, Triple(rise->normal), rise->height, 1, &status);
+    nq_mvls_at_pt_s(system, 0, &u, nullptr, Triple(), kMoveWeight, &status);
   }
   nq_mvls_solve(system, &status);
   nq_mvls_db(&system);

@@ -29,8 +29,9 @@ TEST(MasterColumns, CopyingNeedsTheMastersLayout) {
 TEST(CrossDerivatives, RowsAreDerivativesAndTheThirdCanBeCleared) {
   const OwnedSurface surface = hillSlave(), rational = withWeights(surface);
   const SurfacePoint expected = evaluate(surface, 0.3, 0, 2);
-  EXPECT_LT(distance(at(OwnedSpline(zs_srf_get_first_deriv_bs(surface)), 0.3), expected.v), 1e-9);
-  EXPECT_LT(distance(at(OwnedSpline(zs_srf_get_second_deriv_bs(surface)), 0.3), expected.vv), 1e-9);
+  EXPECT_LT(distance(at(OwnedSpline(zs_srf_get_first_deriv_bs(surface)), 0.3), expected.Sv), 1e-9);
+  EXPECT_LT(distance(at(OwnedSpline(zs_srf_get_second_deriv_bs(surface)), 0.3), expected.Svv),
+            1e-9);
 
   zs_srf_set_D3_to_zero(surface, 2);
   EXPECT_LT(pathOn(surface, {Vec(0.3, 1, 0), Vec(0, 1, 0)})[3].length(), 1e-8);
@@ -45,7 +46,7 @@ TEST(CrossDerivatives, RowsAreDerivativesAndTheThirdCanBeCleared) {
 
 TEST(ArmSplines, MeasureUpdateAndShear) {
   const OwnedSurface surface = surfaceLike(plane, 2, 1, 1), wider = surfaceLike(plane, 2, 1, 1);
-  nq_scale(wider, Numbers(), 2);
+  nq_scale(wider, Triple(), 2);
   EXPECT_EQ(zs_align_get_bs_of_srf_CV_armLens(surface, surface, 1, 3), nullptr);
   const OwnedSpline lengths(zs_align_get_bs_of_srf_CV_armLens(surface, surface, 1, 1));
   const int flags[] = {2, 1, 0};

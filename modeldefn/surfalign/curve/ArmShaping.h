@@ -9,6 +9,7 @@
 
 namespace surfalign {
 
+using nqv::isSound;
 // Not null, its numbers finite, and the laws are there that its modes ask for.
 bool isSound(const zs_alignSlider* options);
 void forgetRecordedArms(zs_alignSlider& options);

@@ -79,23 +79,23 @@ class EndAligner {
   }
 
   Path alongUvCurve() const {
-    Numbers place, step, step2;
+    Triple place, step, step2;
     nq_eval1_2(m_request.uvCurveParameter, m_request.uvCurve, place, step, step2);
     int& sense = *m_request.sense;
-    const double agreement = ownTangent() * unit(m_master.tangentFor(step.vector()));
+    const double agreement = ownTangent() * unit(m_master.tangentFor(Vec(step.xyz)));
     if (sense == kChooseSense && std::abs(agreement) >= kTenthOfADegree)
       sense = agreement < 0 ? kBackward : kForward;
-    if (sense != kBackward) return {step.vector(), step2.vector()};
+    if (sense != kBackward) return {Vec(step.xyz), Vec(step2.xyz)};
     zs_vec_flip_along_part(step2, step, 2);
-    return {-step.vector(), step2.vector()};
+    return {-Vec(step.xyz), Vec(step2.xyz)};
   }
 
   std::optional<Path> turned(const Path& path) const {
     const auto turn = [&](const Vec& V) {
-      Numbers result;
-      nq_V_rotate_3d(Numbers(V), Numbers(m_master.N),
-                     m_request.angleDegrees * std::numbers::pi / 180, result);
-      return result.vector();
+      Triple result;
+      nq_V_rotate_3d(Triple(V), Triple(m_master.N), m_request.angleDegrees * std::numbers::pi / 180,
+                     result);
+      return Vec(result.xyz);
     };
     const auto step = m_master.stepFor(turn(m_master.tangentFor(path.step)));
     if (!step) return std::nullopt;
@@ -162,11 +162,10 @@ class EndAligner {
 
 std::optional<Vec> findPlace(const nq_surface* master, const Vec& point, EndRequest& request) {
   if (request.rule == kSlideAlongVector) {
-    Numbers uv;
-    if (zs_srf_project_pt_along_dir(Numbers(point), Numbers(request.slide), master, NQ_tol_dist,
-                                    uv))
+    Triple uv;
+    if (zs_srf_project_pt_along_dir(Triple(point), Triple(request.slide), master, NQ_tol_dist, uv))
       return std::nullopt;
-    return uv.vector();
+    return Vec(uv.xyz);
   }
   const std::optional<Vec> place = closestPlace(master, point);
   if (!place || request.rule != kAlongUvCurve) return place;
@@ -177,7 +176,7 @@ std::optional<Vec> findPlace(const nq_surface* master, const Vec& point, EndRequ
 // The rows of a surface are blended, so the curve becomes its cross direction for a while.
 void blend(const nq_spline* before, nq_spline* aligned, int continuity, const zs_alignSlider& o) {
   const auto swept = [](const nq_spline* curve) {
-    OwnedSurface surface(nq_srf_extr_bs(curve, Numbers({0, 0, 1}), 1, 0, 1));
+    OwnedSurface surface(nq_srf_extr_bs(curve, Triple({0, 0, 1}), 1, 0, 1));
     nq_srf_trns(surface);
     return surface;
   };
@@ -193,8 +192,8 @@ void followNormalSection(nq_spline* curve, const nq_surface* surface, const Mast
   const auto step = master.stepFor(unit(firstColumnOf(curve).arm(1)));
   const auto step2 = step ? master.stepFor(-master.accelerationFor(*step)) : std::nullopt;
   if (step2)
-    zs_crv_align_crv_or_srf_G3(curve, 0, nullptr, 0, surface, Numbers(master.uv), Numbers(*step),
-                               Numbers(*step2), nullptr, kFollowInPlane, Numbers(master.N));
+    zs_crv_align_crv_or_srf_G3(curve, 0, nullptr, 0, surface, Triple(master.uv), Triple(*step),
+                               Triple(*step2), nullptr, kFollowInPlane, Triple(master.N));
 }
 
 bool isSpaceCurve(const nq_spline* curve) { return isSound(curve) && curve->dim == 3; }
@@ -206,7 +205,7 @@ OwnedSurface sweptSideways(const nq_spline* master, const Vec& tangent) {
   Vec axis;
   axis[least] = 1;
   const Vec side = tangent == Vec() ? axis : unit(cross(axis, tangent));
-  return OwnedSurface(nq_srf_extr_bs(master, Numbers(side), 1, 0, 1));
+  return OwnedSurface(nq_srf_extr_bs(master, Triple(side), 1, 0, 1));
 }
 
 }  // namespace

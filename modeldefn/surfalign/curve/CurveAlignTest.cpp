@@ -39,7 +39,7 @@ TEST(CurveAlign, ReachesTheOrderOfContactOnASurface) {
         zs_alignSlider options;
         double uv[2], t;
         int sense = kChooseSense;
-        ASSERT_EQ(zs_crv_align_srf(slave, end, master, continuity, rule, path, Numbers({0, 1, 5}),
+        ASSERT_EQ(zs_crv_align_srf(slave, end, master, continuity, rule, path, Triple({0, 1, 5}),
                                    false, uv, &t, &sense, 15 * variant, variant, &options),
                   0);
         EXPECT_GT(orderOfContact(slave, end, master), continuity + 0.8);
@@ -97,9 +97,9 @@ TEST(CurveAlign, ShapesArmsAndBlends) {
     ASSERT_EQ(
         zs_crv_align_crv(slave, 0, master, domainOf(master.get()).at(0.4), 2, 0, &sense, &options),
         0);
-    Numbers P, T, K;
+    Triple P, T, K;
     nq_eval1_0tk(0, slave, P, T, K);
-    EXPECT_NEAR(K.vector().length(), 1 / 42.0, 1e-9);
+    EXPECT_NEAR(Vec(K.xyz).length(), 1 / 42.0, 1e-9);
     EXPECT_NEAR(zs_crv_align_crv_get_tan_CV_armLen(slave, 0), 2, 1e-9);
     if (kArmMode == 2) {
       EXPECT_NEAR(zs_crv_align_crv_get_k_CV_armLen(slave, 0), 7, 1e-9);
@@ -120,8 +120,8 @@ TEST(CurveAlign, FailuresLeaveTheSlave) {
   EXPECT_EQ(zs_crv_align_crv(slave, 0, same, 0, 1, kAtRightAngles, &sense, &options), 2);
   EXPECT_EQ(zs_crv_align_crv(slave, 0, same, 0.5, 1, 3, &sense, &options), 2);
   EXPECT_EQ(zs_crv_align_crv(slave, 0, same, 0.5, 1, 0, &noSense, &options), 2);
-  EXPECT_EQ(zs_crv_align_srf(slave, 0, flat, 1, kSlideAlongVector, nullptr, Numbers({1, 0, 0}),
-                             true, uv, nullptr, &sense, 0, 0, &options),
+  EXPECT_EQ(zs_crv_align_srf(slave, 0, flat, 1, kSlideAlongVector, nullptr, Triple({1, 0, 0}), true,
+                             uv, nullptr, &sense, 0, 0, &options),
             2);
   EXPECT_EQ(zs_crv_align_crv_or_srf_G3(slave, 0, same, 0.5, nullptr, nullptr, nullptr, nullptr,
                                        nullptr, 0, nullptr),
@@ -132,15 +132,15 @@ TEST(CurveAlign, FailuresLeaveTheSlave) {
 TEST(EndArms, PullsSlideAlongTheTangent) {
   const OwnedSpline curve = uniformSpline(2, 1);
   setControlPoints(curve, std::vector<Vec>{{5, 1, 0}, {2, 0, 0}, {0, 0, 0}});
-  Numbers point;
+  Triple point;
   double scaled;
-  zs_crv_align_crv_pull_tan_CV(curve, 5, 3, Numbers({-4, 9, 9}), point, &scaled);
-  EXPECT_EQ(point.vector(), Vec(-4, 0, 0));
+  zs_crv_align_crv_pull_tan_CV(curve, 5, 3, Triple({-4, 9, 9}), point, &scaled);
+  EXPECT_EQ(Vec(point.xyz), Vec(-4, 0, 0));
   EXPECT_EQ(scaled, -6);
-  zs_crv_align_crv_pull_k_CV(curve, 1, 3, Numbers({10, 9, 9}), point, &scaled);
-  EXPECT_EQ(point.vector(), Vec(10, 1, 0));
+  zs_crv_align_crv_pull_k_CV(curve, 1, 3, Triple({10, 9, 9}), point, &scaled);
+  EXPECT_EQ(Vec(point.xyz), Vec(10, 1, 0));
   EXPECT_EQ(scaled, 6);
-  zs_crv_align_crv_pull_k_CV(uniformSpline(1, 1), 0, 3, Numbers(), point, &scaled);
+  zs_crv_align_crv_pull_k_CV(uniformSpline(1, 1), 0, 3, Triple(), point, &scaled);
   EXPECT_EQ(scaled, 3);
 }
 

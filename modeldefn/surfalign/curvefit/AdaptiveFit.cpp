@@ -16,7 +16,7 @@ constexpr int kLeastAngleSteps = 20, kExtentSamples = 100;
 Vec speedsAt(const nq_spline* uv, const nq_surface* surface, double t) {
   const CurvePoint at = evaluate(uv, t);
   const SurfacePoint S = evaluate(surface, at.point.x, at.point.y, 1);
-  return {std::abs(at.derivative.x) * S.u.length(), std::abs(at.derivative.y) * S.v.length(), 0};
+  return {std::abs(at.derivative.x) * S.Su.length(), std::abs(at.derivative.y) * S.Sv.length(), 0};
 }
 
 bool staysNear(int coordinate, const nq_spline* uv, const nq_surface* surface) {

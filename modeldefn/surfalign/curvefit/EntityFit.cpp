@@ -92,7 +92,7 @@ OwnedSpline zs_bsFit_try_pull(const nq_spline* spline, const zs_crvEntity& entit
 
 double chord(const CurvePoint& a, const CurvePoint& b) { return (b.point - a.point).length(); }
 double turningDegrees(const CurvePoint& a, const CurvePoint& b) {
-  return sineBetween(unit(a.derivative), unit(b.derivative)) * 180 / std::numbers::pi;
+  return sineOrUpright(unit(a.derivative), unit(b.derivative)) * 180 / std::numbers::pi;
 }
 
 // A polyline along the curve whose parameter follows length, or length and turning; null when the

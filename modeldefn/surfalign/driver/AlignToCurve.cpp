@@ -13,9 +13,9 @@ namespace {
 constexpr int kScaleArmsByMode = 2;
 
 OwnedSurface sweptOutward(const nq_spline* curve, const nq_surface* slave) {
-  const Vec outward = -evaluate(slave, 0.5, 0, 1).v;
+  const Vec outward = -evaluate(slave, 0.5, 0, 1).Sv;
   if (unit(outward) == Vec()) return {};
-  OwnedSurface sweep(nq_srf_extr_bs(curve, Numbers(unit(outward)), outward.length(), 0, 1));
+  OwnedSurface sweep(nq_srf_extr_bs(curve, Triple(unit(outward)), outward.length(), 0, 1));
   if (sweep) setDomain(sweep, domainOf(curve), {0, outward.length()});
   return sweep;
 }

@@ -16,7 +16,7 @@ TEST(AlignToCurve, EdgeMeetsTheCurveAndKeepsItsCrossShape) {
   const OwnedSpline curve = rim();
   for (int mode : {kCurveByCrossPlanes, kCurveByParameter, kRefitThenToCurve}) {
     const OwnedSurface slave = hillSlave();
-    const Vec arm = evaluate(slave, 1, 0, 1).v;
+    const Vec arm = evaluate(slave, 1, 0, 1).Sv;
     nq_srf_trns(slave);
     zs_alignSlider options;
     double distance = -1;
@@ -26,18 +26,18 @@ TEST(AlignToCurve, EdgeMeetsTheCurveAndKeepsItsCrossShape) {
     const double left = gap(weightedRow(slave, 3, 0), curve);
     EXPECT_LT(left, 1e-3) << mode;
     EXPECT_NEAR(distance, left, 0.05 * left + 1e-7);
-    EXPECT_LT(test::distance(evaluate(slave, 0, 1, 1).u, arm), 1e-6);
+    EXPECT_LT(nqv::distance(evaluate(slave, 0, 1, 1).Su, arm), 1e-6);
   }
 }
 
 TEST(AlignToCurve, ArmsAreLengthenedOnTheirOwnSide) {
   const OwnedSurface slave = hillSlave();
-  const Vec arm = evaluate(slave, 0.4, 0, 1).v;
+  const Vec arm = evaluate(slave, 0.4, 0, 1).Sv;
   zs_alignSlider options{.tanArmMode = 1, .tanArmLen = {2, 2}, .tanArmLenIsAbs = 0};
   ASSERT_EQ(zs_srf_align_crv(slave, 0, rim(), 0, 1, 1, 0, 1, 100, 0.01, 0.01, kCurveByParameter,
                              &options, 0, nullptr, nullptr),
             0);
-  EXPECT_LT(distance(evaluate(slave, 0.4, 0, 1).v, 2.0 * arm), 1e-9);
+  EXPECT_LT(distance(evaluate(slave, 0.4, 0, 1).Sv, 2.0 * arm), 1e-9);
   EXPECT_EQ(zs_srf_align_crv(slave, 0, nullptr, 0, 1, 1, 0, 1, 100, 0.01, 0.01, 0, &options, 0,
                              nullptr, nullptr),
             1);
@@ -134,7 +134,7 @@ TEST(IntervalChecks, TellTheDirectionAndCompareRows) {
         !against);
     EXPECT_EQ(zs_align_verify_master_edge_params(slave, 0, master, 4, nullptr, t0, t1), 0);
   }
-  nq_translate(moved, Numbers({0, 3, 4}));
+  nq_translate(moved, Triple({0, 3, 4}));
   double distance;
   EXPECT_EQ(zs_srf_compare_common_CV_rows(slave, moved, 1, 2, &distance), 0);
   EXPECT_NEAR(distance, 5, 1e-12);

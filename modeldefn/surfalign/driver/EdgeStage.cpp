@@ -72,7 +72,7 @@ bool zs_align_CV_pos_tan_check(const AlignJob& job, const ControlNet& net,
   for (int i = 0; i < net.count(0); ++i) {
     const Column own = columnOf(net, i), other = columnOf(strip, i);
     const double degrees =
-        sineBetween(unit(own.arm(1)), unit(other.arm(1))) * 180 / std::numbers::pi;
+        sineOrUpright(unit(own.arm(1)), unit(other.arm(1))) * 180 / std::numbers::pi;
     distance = std::max(distance, (own[0] - other[0]).length());
     angle = std::max(angle, degrees);
     if (i == 0 || i == net.count(0) - 1) endAngle = std::max(endAngle, degrees);
@@ -175,11 +175,11 @@ EdgeGap measureAgainstSurface(const AlignJob& job, const nq_surface* slave, int 
 // Whether the slave leaves its edge over the master, so that the joint is a cusp.
 bool runsBack(const AlignJob& job, const nq_surface* slave) {
   const SurfacePoint own = evaluate(slave, 0.5, 0, 1);
-  const std::optional<Vec> place = closestPlace(job.surface, own.point);
+  const std::optional<Vec> place = closestPlace(job.surface, own.P);
   if (!place) return false;
   const MasterPoint master(job.surface, *place);
-  const Vec square = unit(cross(master.N, own.u));
-  return sideOf(job, master, square, own.v) * (own.v * square) < 0;
+  const Vec square = unit(cross(master.N, own.Su));
+  return sideOf(job, master, square, own.Sv) * (own.Sv * square) < 0;
 }
 
 }  // namespace

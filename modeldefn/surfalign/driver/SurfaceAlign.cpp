@@ -180,7 +180,7 @@ class Driver {
     const OwnedSurface secondOrder = copyOf(m_slave);
     if (!movesFreely)
       zs_srf_align_srf_G3(m_job.master, m_slave, 0, m_job.mode, m_twoStage, kKeepingItsDistance,
-                          kNeighbourWeight, m_before, Numbers(m_job.direction));
+                          kNeighbourWeight, m_before, Triple(m_job.direction));
     else if (!hasFarEdgeInFourthRow(m_slave) || hasRoomForThirdOrder(m_job, m_slave))
       relaxThirdOrder();
     if (isThrownOut(m_before, m_slave, 3) ||

@@ -29,7 +29,7 @@ struct Call {
   int run() {
     contact.reset();
     return zs_srf_align_srf(face ? face : master.get(), slave, edge, continuity, passCode, careful,
-                            100, distTol, angleTol, ends, mode, twoStage, Numbers(direction),
+                            100, distTol, angleTol, ends, mode, twoStage, Triple(direction),
                             masterEdge, armScale, uvCurve, stretch.t0, stretch.t1, &options,
                             fraction, contact.address(), &distance, &angle);
   }
@@ -51,7 +51,7 @@ struct Call {
     }
   }
 
-  Vec arm(double u) const { return evaluate(slave, u, 0, 1).v; }
+  Vec arm(double u) const { return evaluate(slave, u, 0, 1).Sv; }
 };
 
 TEST(SurfaceAlign, MeetsEveryEdgeInBothDirections) {
@@ -302,7 +302,7 @@ TEST(SurfaceAlign, SmallPartsHaveFineTolerances) {
     Call call;
     call.mode = mode;
     for (nq_surface* surface : {call.master.get(), call.slave.get()})
-      nq_scale(surface, Numbers(), 0.01);
+      nq_scale(surface, Triple(), 0.01);
     call.distTol = 2 * NQ_tol_dist;
     call.angleTol = 2e-5;
     ASSERT_EQ(call.run(), kAligned);
@@ -384,7 +384,7 @@ TEST(SurfaceAlign, ContactCurveLiesUnderTheEdge) {
 TEST(SurfaceAlign, EndConditionsSteerTheSides) {
   const auto sideOf = [](const Call& call) { return unit(call.arm(1)); };
   Call free;
-  const Vec own = sideOf(free), parameterLine = unit(evaluate(free.master, 1, 1, 1).v);
+  const Vec own = sideOf(free), parameterLine = unit(evaluate(free.master, 1, 1, 1).Sv);
   const Vec normal = normalAt(free.master, 1, 1);
   free.expectMet();
   EXPECT_LT(distance(sideOf(free), unit(across(own, normal))), 0.01);
@@ -418,7 +418,7 @@ TEST(SurfaceAlign, BoundaryOfASkewedFaceIsFollowed) {
   call.uvCurve = uvLine(0, 0.7, 1, 0.8);
   call.ends[0] = call.ends[1] = kFollowBoundary;
   call.expectMet();
-  EXPECT_LT(distance(unit(call.arm(1)), unit(evaluate(call.master, 1, 0.8, 1).v)), 1e-6);
+  EXPECT_LT(distance(unit(call.arm(1)), unit(evaluate(call.master, 1, 0.8, 1).Sv)), 1e-6);
 }
 
 TEST(SurfaceAlign, ArmsGetTheirLengths) {
@@ -462,9 +462,9 @@ TEST(SurfaceAlign, CurvatureOptions) {
   call.options.endSideFactor[1] = 0.01;
   ASSERT_EQ(call.run(), kAligned);
   const SurfacePoint corner = evaluate(call.slave, 1, 0, 2);
-  const Vec curvature = corner.vv / (corner.v * corner.v);
+  const Vec curvature = corner.Svv / (corner.Sv * corner.Sv);
   EXPECT_NEAR(curvature * normalAt(call.master, 1, 1), 0, 1e-6);
-  EXPECT_NEAR(curvature * unit(across(corner.u, unit(corner.v))), 0.02, 1e-5);
+  EXPECT_NEAR(curvature * unit(across(corner.Su, unit(corner.Sv))), 0.02, 1e-5);
 }
 
 TEST(SurfaceAlign, LockedArmsEndInAPlane) {
@@ -741,8 +741,7 @@ TEST(SurfaceAlign, HalvesOfAnEighthOfABallFarFromTheOrigin) {
       SCOPED_TRACE(testing::Message() << "mode " << mode << " scale " << scale);
       Call call;
       call.mode = mode;
-      call.master =
-          copyOnUnitSquare(OwnedSurface(nq_srf_sph(Numbers(scale * centre), 10, nullptr)));
+      call.master = copyOnUnitSquare(OwnedSurface(nq_srf_sph(Triple(scale * centre), 10, nullptr)));
       OwnedSurface below, others, part;
       nq_srf_div(0.5, 1, call.master.address(), below.address());
       nq_srf_div(0.25, 0, call.master.address(), others.address());
@@ -750,7 +749,7 @@ TEST(SurfaceAlign, HalvesOfAnEighthOfABallFarFromTheOrigin) {
       call.slave = std::move(part);
       for (nq_surface* half : {call.master.get(), call.slave.get()}) setDomain(half, {}, {});
       for (int dir : {0, 1}) nq_srf_deg_up(call.slave, dir);
-      nq_translate(call.slave, Numbers({0.1, 0, 0}));
+      nq_translate(call.slave, Triple({0.1, 0, 0}));
       ASSERT_EQ(call.run(), kAligned);
       EXPECT_LT(call.distance, kTolerance[0]);
       EXPECT_LT(call.angle, 10 * kTolerance[1]);
@@ -821,7 +820,7 @@ TEST(SurfaceAlign, RefitTakesTheMastersKnotsOrRefuses) {
 TEST(SurfaceAlign, ContinuesTheMastersNetExactly) {
   const OwnedSurface master = cylinder(100, kPi / 2, 50), slave = cylinder(101, kPi / 2, 40);
   for (int raise = 0; raise < 2; ++raise) nq_srf_deg_up(slave, 1), nq_srf_deg_up(master, 1);
-  nq_translate(slave, Numbers({0, 0, 51}));
+  nq_translate(slave, Triple({0, 0, 51}));
   double distance, angle;
   ASSERT_EQ(zs_srf_align_srf_master_CV(master, slave, 0, 2, 0, 0, 2, domainOf(master, 0).t0,
                                        domainOf(master, 0).t1, &distance, &angle),
@@ -837,7 +836,7 @@ TEST(SurfaceAlign, ThirdOrderHoldsBetweenFewColumns) {
   call.master = copyOnUnitSquare(cylinder(100, kPi / 3, 50));
   call.slave = cylinder(100, kPi / 3, 10);
   for (int dir : {0, 1, 1, 1}) nq_srf_deg_up(call.slave, dir);
-  nq_translate(call.slave, Numbers({0.1, 0.3, 50}));
+  nq_translate(call.slave, Triple({0.1, 0.3, 50}));
   call.continuity = 3;
   call.expectMet();
 }

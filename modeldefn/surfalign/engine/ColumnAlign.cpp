@@ -1,5 +1,6 @@
 #include "modeldefn/surfalign/engine/ColumnAlign.h"
 
+#include "modeldefn/fillet/records/SideSurface.h"
 #include "modeldefn/surfalign/curve/ArmShaping.h"
 #include "modeldefn/surfalign/rows/ControlPointRows.h"
 #include "modeldefn/surfalign/rows/LineSearch.h"
@@ -59,7 +60,7 @@ bool goesOn(const AlignJob& job, const MasterPoint& at, const Vec& way) {
   nq_face* face;
   nq_surface* surface;
   zs_srfobj_face_and_srf(job.master, &face, &surface);
-  return !face || zs_msf_f_uv_act(face, Numbers(place), NQ_tol_dist);
+  return !face || zs_msf_f_uv_act(face, Triple(place), NQ_tol_dist);
 }
 
 }  // namespace
@@ -140,7 +141,7 @@ int ColumnAligner::carry(Station& station, MasterPoint& master) {
     station.edgeDirection = unit(master.tangentFor(place->derivative));
   } else {
     if (!(across(move, master.N).length() < touchingDistance(m_job))) return kNoMasterPoint;
-    station.edgeDirection = unit(across(evaluate(m_slave, station.u, 0, 1).u, master.N));
+    station.edgeDirection = unit(across(evaluate(m_slave, station.u, 0, 1).Su, master.N));
   }
   column.translate(move);
   return kAligned;
@@ -158,7 +159,7 @@ std::optional<CurvePoint> ColumnAligner::match(const Station& station, const Vec
 
 // Behind a first stage that has put the edge on an edge or a curve, that is where it stays.
 std::optional<Vec> ColumnAligner::placeAlongDirection(const Vec& point) {
-  Numbers P(point), D(m_job.direction), uv;
+  Triple P(point), D(m_job.direction), uv;
   bool found = false;
   const int firstMode = m_job.options->mode;
   if (firstMode == kAlongDirection) {
@@ -175,7 +176,7 @@ std::optional<Vec> ColumnAligner::placeAlongDirection(const Vec& point) {
     found = !zs_pcrv_closest_to_line(P, D, m_job.surface, m_job.uvCurve, m_job.curveRange.t0,
                                      m_job.curveRange.t1, uv);
   }
-  return found ? std::optional(uv.vector()) : std::nullopt;
+  return found ? std::optional(Vec(uv.xyz)) : std::nullopt;
 }
 
 int ColumnAligner::alignAlongDirection(const MasterPoint& master, const EndFactors& factors,
@@ -183,7 +184,7 @@ int ColumnAligner::alignAlongDirection(const MasterPoint& master, const EndFacto
   const Vec &D = m_job.direction, &N = master.N;
   if (!(std::abs(D * N) >= NQ_tol_mach10)) return kNoMasterPoint;
   const auto toHeight = [&](const Vec& V, double height) { return (height - V * N) / (D * N) * D; };
-  const Vec alongEdge = evaluate(m_slave, station.u, 0, 1).u;
+  const Vec alongEdge = evaluate(m_slave, station.u, 0, 1).Su;
   station.edgeDirection = unit(alongEdge + toHeight(alongEdge, 0));
 
   Column& column = station.column;

@@ -64,7 +64,7 @@ class HermiteFit {
 
   OwnedSpline through(const std::vector<int>& nodes) const {
     std::vector<double> parameters;
-    std::vector<Numbers> values;
+    std::vector<Triple> values;
     for (int node : nodes) {
       parameters.push_back(m_stations[node].u);
       values.emplace_back(m_stations[node].uv);
@@ -107,9 +107,9 @@ OwnedCurve cutByWall(const AlignJob& job, const nq_spline* edge,
     gap = std::max(gap, (pointAt(edge, station.u) - station.column[0]).length());
   const double height =
       std::max(0.05 * nq_len_bs(edge, NQ_tol_dist, nullptr) + 4 * gap, NQ_tol_dist);
-  const OwnedSurface wall(nq_srf_extr_bs(edge, Numbers(job.direction), 2 * height, 0, 1));
+  const OwnedSurface wall(nq_srf_extr_bs(edge, Triple(job.direction), 2 * height, 0, 1));
   if (!wall) return {};
-  nq_translate(wall, Numbers(-height * job.direction));
+  nq_translate(wall, Triple(-height * job.direction));
 
   const OwnedSurface master(nq_srf_copy(job.surface));  // the search caches boxes in it
   nq_Hsegs cuts{master, wall, 0, std::max(job.distTol, NQ_tol_dist), 0, nullptr};

@@ -1,5 +1,6 @@
 #include "modeldefn/surfalign/engine/EndDirections.h"
 
+#include "modeldefn/fillet/records/SideSurface.h"
 #include "modeldefn/surfalign/rows/ControlPointRows.h"
 #include "nq/nq_topo.h"
 
@@ -28,9 +29,9 @@ struct Guide {
 };
 
 Guide guideAt(const nq_curve* curve, double t) {
-  Numbers P, D1, D2;
+  Triple P, D1, D2;
   nq_eval1_2(t, curve, P, D1, D2);
-  return {D1.vector(), D2.vector()};
+  return {Vec(D1.xyz), Vec(D2.xyz)};
 }
 
 // At a corner, of the two edges that meet there the one that crosses E more steeply.
@@ -66,7 +67,7 @@ std::optional<Guide> boundaryGuide(const AlignJob& job, double tolerance, const 
   nq_tedge* edge = nullptr;
   double t = 0;
   const int place =
-      nq_act_pt_face(face ? face : natural.get(), Numbers(station.uv), tolerance, &edge, &t);
+      nq_act_pt_face(face ? face : natural.get(), Triple(station.uv), tolerance, &edge, &t);
   if (std::abs(place) > 2 || !edge) return std::nullopt;
   return zs_align_pick_boundary_edge(station.edgeDirection, tolerance, edge, t);
 }
@@ -116,29 +117,29 @@ MasterDirection zs_align_master_dir_vote(const AlignJob& job, const nq_surface* 
   int votes[4] = {};
   for (double u : Interval{}.divide(kVoteSteps)) {
     const MasterPoint master(job.surface, pointAt(job.uvCurve, job.curveRange.at(u)));
-    ++votes[nearestDirection(master, evaluate(slave, u, 0, 1).v)];
+    ++votes[nearestDirection(master, evaluate(slave, u, 0, 1).Sv)];
   }
   const auto voted = MasterDirection(std::ranges::max_element(votes) - votes);
   // A slanting slave that stands upright may have voted for the curve's own direction.
   const CurvePoint path = evaluate(job.uvCurve, job.curveRange.at(0.5));
   const MasterPoint middle(job.surface, path.point);
   Vec square = unit(cross(middle.N, middle.tangentFor(path.derivative)));
-  if (sideOf(job, middle, square, evaluate(slave, 0.5, 0, 1).v) < 0) square = -square;
+  if (sideOf(job, middle, square, evaluate(slave, 0.5, 0, 1).Sv) < 0) square = -square;
   return unit(partialAlong(voted, middle)) * square > kOneDegree ? voted
                                                                  : nearestDirection(middle, square);
 }
 
 MasterPoint masterEdgeEnd(const AlignJob& job, int end) {
-  Numbers uv[2] = {Numbers(), Numbers()};
+  Triple uv[2] = {Triple(), Triple()};
   zs_srf_edge_uv_ends(job.surface, job.masterEdge, job.edgeRange.t0, job.edgeRange.t1, uv[0],
                       uv[1]);
-  return {job.surface, uv[end].vector()};
+  return {job.surface, Vec(uv[end].xyz)};
 }
 
 std::optional<double> zs_align_end_arm_scale(const AlignJob& job, const nq_surface* slave) {
   const double speed = partialAlong(outwardAcross(job.masterEdge), masterEdgeEnd(job, 0)).length();
   if (!(speed > NQ_tol_mach10)) return std::nullopt;
-  return evaluate(slave, 0, 0, 1).v.length() / speed;
+  return evaluate(slave, 0, 0, 1).Sv.length() / speed;
 }
 
 }  // namespace surfalign

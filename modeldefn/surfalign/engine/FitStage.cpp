@@ -187,11 +187,11 @@ class FitStage {
     const int depth = m_job.columnDepth();
     header->xsectType = zs_msf_get_freeform_xsectType(depth - 1, 0, 0);
     for (const Station& station : m_stations)
-      zs_msf_add_xsection(header,
-                          zs_msf_new_xsection(station.u, -1, depth, header->multiSrf[0]->last(),
-                                              nullptr, Numbers(station.uv), nullptr, nullptr,
-                                              flatten(station.column).data()),
-                          nullptr);
+      zs_msf_add_xsection(
+          header,
+          zs_msf_new_xsection(station.u, -1, depth, header->multiSrf[0]->last(), nullptr,
+                              Triple(station.uv), nullptr, nullptr, flatten(station.column).data()),
+          nullptr);
     return owned;
   }
 

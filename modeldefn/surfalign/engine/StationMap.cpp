@@ -80,8 +80,8 @@ std::optional<double> zs_stationMap::nearest(double u) const {
 std::optional<double> zs_stationMap::crossing(double u) const {
   if (!m_carried) return std::nullopt;
   const SurfacePoint at = evaluate(m_carried, u, 0, 1);
-  const Vec normal = unit(across(at.u, unit(at.v)));  // of the plane across the edge
-  const auto height = [&](const Vec& point) { return (point - at.point) * normal; };
+  const Vec normal = unit(across(at.Su, unit(at.Sv)));  // of the plane across the edge
+  const auto height = [&](const Vec& point) { return (point - at.P) * normal; };
   const double tolerance = 0.01 * NQ_tol_dist;
 
   const zs_crvEntity path = entityOf(m_path, m_master);
@@ -98,7 +98,7 @@ std::optional<double> zs_stationMap::crossing(double u) const {
           return std::pair(rising * height(point.point), rising * (point.derivative * normal));
         },
         stretch, stretch.at(before == after ? 0 : before / (before - after)), tolerance);
-    const double distance = (evaluate(path, t).point - at.point).length();
+    const double distance = (evaluate(path, t).point - at.P).length();
     if (distance < least) best = t, least = distance;
   }
   return best;

@@ -29,7 +29,7 @@ std::optional<Reach> reachOf(const nq_surface* surface, int mode, double f, doub
   const std::vector<double> breaks = breaksOf(weightedRow(surface, 0, 0));
   Reach reach{{f, g}, {}};
   for (int side : {0, 1}) {
-    const double speed = evaluate(surface, 1, side, 1).u.length();
+    const double speed = evaluate(surface, 1, side, 1).Su.length();
     if (!(speed > NQ_tol_mach10)) return std::nullopt;
     if (mode == kCutByLength) reach.parameter[side] /= speed;
     if (mode == kCutByEndSpan) reach.parameter[side] *= 1 - breaks[breaks.size() - 2];

@@ -87,7 +87,7 @@ TEST(Extension, ALongStripDoesNotFoldTheSurface) {
   ASSERT_TRUE(longer);
   EXPECT_NEAR(at(longer, 1, 0.5).x, 50, 1e-6);
   for (double u : Interval{}.divide(100))
-    EXPECT_GT(evaluate(longer, domainOf(longer, 0).at(u), 0.5, 1).u.x, 0) << u;
+    EXPECT_GT(evaluate(longer, domainOf(longer, 0).at(u), 0.5, 1).Su.x, 0) << u;
 }
 
 // Its own creases are no folds, after which the whole surface would be fitted anew.

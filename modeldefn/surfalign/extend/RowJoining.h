@@ -1,6 +1,6 @@
 #pragma once
 
-#include "modeldefn/surfalign/rows/Geometry.h"
+#include "modeldefn/nqvalues/Geometry.h"
 
 // Makes a surface longer in u, row by row, without adding control points.
 

@@ -59,9 +59,8 @@ OwnedSurface zs_black_box_start_patch(BlackBox& box, const Request& request) {
       for (int a = 0; a <= p / 2; ++a)
         for (int b = 0; b <= q / 2; ++b) {
           const int di = u ? -a : a, dj = v ? -b : b;
-          store(
-              corner.point + di / 3.0 * corner.u + dj / 3.0 * corner.v + di * dj / 9.0 * corner.uv,
-              net.at(u * p + di, v * q + dj));
+          store(corner.P + di / 3.0 * corner.Su + dj / 3.0 * corner.Sv + di * dj / 9.0 * corner.Suv,
+                net.at(u * p + di, v * q + dj));
         }
     }
   nq_boxdel(patch);
@@ -93,9 +92,9 @@ StripTarget zs_black_box_sample_edge(BlackBox& box, const Request& request, int 
       std::move(parameters), {{}, {}}, {}, request.distanceTolerance, request.angleTolerance};
   for (double t : target.parameters) {
     const SurfacePoint at = dir == 0 ? box.withSlopes(t, level) : box.withSlopes(level, t);
-    target.rows[0].push_back(at.point);
-    target.rows[1].push_back(at.point + arm * (dir == 0 ? at.v : at.u));
-    target.normals.push_back(dir == 0 ? stripNormal(at.u, at.v) : stripNormal(at.v, at.u));
+    target.rows[0].push_back(at.P);
+    target.rows[1].push_back(at.P + arm * (dir == 0 ? at.Sv : at.Su));
+    target.normals.push_back(dir == 0 ? stripNormal(at.Su, at.Sv) : stripNormal(at.Sv, at.Su));
   }
   return target;
 }

@@ -45,7 +45,7 @@ double angleAlong(int edge, const nq_surface* fitted, const nq_surface* source) 
   return largestAlong([&](double t) {
     const double level = edge == 1 || edge == 2, u = edge % 2 ? level : t, v = edge % 2 ? t : level;
     const Vec foot = footOf(fitted, u, v, source);
-    return sineBetween(normalAt(fitted, u, v), normalAt(source, foot.x, foot.y));
+    return sineOrUpright(normalAt(fitted, u, v), normalAt(source, foot.x, foot.y));
   });
 }
 

@@ -70,7 +70,7 @@ TEST_F(Collar, KeepsToTheAngleAlongAWavyRim) {
     const double a = 3.0 * i / (kCount - 1), height = 5 * std::sin(2 * a);
     const Vec along =
         unit(Vec(-kRadius * std::sin(a), kRadius * std::cos(a), 10 * std::cos(2 * a)));
-    const Vec normal = unit(surfalign::across(Vec(std::cos(a), std::sin(a), 0), along));
+    const Vec normal = unit(nqv::across(Vec(std::cos(a), std::sin(a), 0), along));
     store({kRadius * std::cos(a), kRadius * std::sin(a), height}, numbers[i][0]);
     store(normal, numbers[i][1]);
     store(cross(normal, along), numbers[i][2]);

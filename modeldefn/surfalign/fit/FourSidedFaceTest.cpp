@@ -57,8 +57,8 @@ TEST(FourSidedFace, CoversTheFaceWhereverItsLoopBegins) {
       if (bulge == 0) {  // between two lines of constant v, those lines are kept
         EXPECT_NEAR(at(result, 0.8, 0.3).y, 80 * (0.1 + 0.8 * 0.3), 0.005);
       } else {  // else the edges are run through by length
-        EXPECT_NEAR(evaluate(result, 0.1, 0, 1).u.length(), evaluate(result, 0.8, 0, 1).u.length(),
-                    1);
+        EXPECT_NEAR(evaluate(result, 0.1, 0, 1).Su.length(),
+                    evaluate(result, 0.8, 0, 1).Su.length(), 1);
       }
     }
 }

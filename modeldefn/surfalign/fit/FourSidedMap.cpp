@@ -64,10 +64,10 @@ std::optional<SurfacePoint> zs_4sided_map::evaluate(double s, double t) const {
   };
   const CurvePoint a = bulge(*left, m_corner[0]), b = bulge(*right, m_corner[1]);
   SurfacePoint uv;
-  uv.point = mix(bottom->point, top->point, t) + mix(a.point, b.point, s);
-  uv.u = mix(bottom->derivative, top->derivative, t) + (b.point - a.point);
-  uv.v = (top->point - bottom->point) + mix(a.derivative, b.derivative, s);
-  uv.uv = (top->derivative - bottom->derivative) + (b.derivative - a.derivative);
+  uv.P = mix(bottom->point, top->point, t) + mix(a.point, b.point, s);
+  uv.Su = mix(bottom->derivative, top->derivative, t) + (b.point - a.point);
+  uv.Sv = (top->point - bottom->point) + mix(a.derivative, b.derivative, s);
+  uv.Suv = (top->derivative - bottom->derivative) + (b.derivative - a.derivative);
   return uv;
 }
 
@@ -76,13 +76,14 @@ int zs_4sided_face_eval(void* data, double s, double t, double* P, double* Ps, d
   const auto& [surface, map] = *static_cast<const zs_4sided_eval_data*>(data);
   const std::optional<SurfacePoint> uv = map->evaluate(s, t);
   if (!uv) return -1;
-  const SurfacePoint S = evaluate(surface, uv->point.x, uv->point.y, Pst ? 2 : 1);
-  const auto image = [&](const Vec& step) { return step.x * S.u + step.y * S.v; };
-  const Vec &a = uv->u, &b = uv->v;
-  store(S.point, P);
+  const SurfacePoint S = evaluate(surface, uv->P.x, uv->P.y, Pst ? 2 : 1);
+  const auto image = [&](const Vec& step) { return step.x * S.Su + step.y * S.Sv; };
+  const Vec &a = uv->Su, &b = uv->Sv;
+  store(S.P, P);
   store(image(a), Ps);
   store(image(b), Pt);
-  store(a.x * b.x * S.uu + (a.x * b.y + b.x * a.y) * S.uv + a.y * b.y * S.vv + image(uv->uv), Pst);
+  store(a.x * b.x * S.Suu + (a.x * b.y + b.x * a.y) * S.Suv + a.y * b.y * S.Svv + image(uv->Suv),
+        Pst);
   return 0;
 }
 

@@ -3,7 +3,7 @@
 #include <array>
 #include <optional>
 
-#include "modeldefn/surfalign/rows/Geometry.h"
+#include "modeldefn/nqvalues/Geometry.h"
 
 namespace surfalign {
 

@@ -143,8 +143,8 @@ void sixSided() {
       "six-sided blend", 0.2, [&] { hole.fill(); }, plate);
   // Between the fill and its neighbour, at a point of the first side.
   const auto ourTilt = [&](double t) {
-    return sineBetween(normalAt(hole.patches[0], 1, t),
-                       hole.normalAbove(at(hole.patches[0], 1, t)));
+    return sineOrUpright(normalAt(hole.patches[0], 1, t),
+                         hole.normalAbove(at(hole.patches[0], 1, t)));
   };
   const auto theirTilt = [&](double t) {
     const Vec edge = at(hole.blend.bndCrv[0], t);
@@ -154,7 +154,7 @@ void sixSided() {
     gp_Pnt P;
     gp_Vec Su, Sv;
     theirs->D1(u, v, P, Su, Sv);
-    return sineBetween(unit(Vec(Su.Crossed(Sv).XYZ().GetData())), hole.normalAbove(edge));
+    return sineOrUpright(unit(Vec(Su.Crossed(Sv).XYZ().GetData())), hole.normalAbove(edge));
   };
   std::printf("  tilt against the neighbour %.1e; peer %.1e\n", largestAlong(ourTilt),
               largestAlong(theirTilt));

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "modeldefn/surfalign/rows/Geometry.h"
+#include "modeldefn/nqvalues/Geometry.h"
 
 namespace surfalign {
 

@@ -1,6 +1,6 @@
 #include "modeldefn/surfalign/rows/ControlPointRows.h"
 
-#include "modeldefn/surfalign/rows/Geometry.h"
+#include "modeldefn/nqvalues/Geometry.h"
 
 using namespace surfalign;
 

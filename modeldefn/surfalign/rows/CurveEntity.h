@@ -3,7 +3,7 @@
 #include <optional>
 
 #include "krNQ/SplineWalker.h"
-#include "modeldefn/surfalign/rows/Geometry.h"
+#include "modeldefn/nqvalues/Geometry.h"
 
 // A curve in space that is a spline, a kernel curve or a curve on a surface. It borrows them.
 struct zs_crvEntity {
@@ -33,6 +33,10 @@ int zs_crvEntity_clspt(const zs_crvEntity* entity, const double* P, double* t);
 namespace surfalign {
 
 inline constexpr int kRefineSteps = 5;  // enough for the fits; the projection is near already
+
+using nqv::domainOf;  // next to those for entities, which would hide them
+using nqv::evaluate;
+using nqv::isSound;
 
 zs_crvEntity entityOf(const nq_spline* spline);
 zs_crvEntity entityOf(const nq_curve* uvCurve, const nq_surface* surface);

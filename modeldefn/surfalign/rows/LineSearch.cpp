@@ -93,9 +93,9 @@ int zs_pcrv_closest_to_line(const double* P, const double* D, const nq_surface* 
   const auto slopeAt = [&](double s) {
     const CurvePoint at = evaluate(pcrv, range.at(s));
     const SurfacePoint S = evaluate(srf, at.point.x, at.point.y, 1);
-    const Vec tangent = range.length() * (at.derivative.x * S.u + at.derivative.y * S.v);
+    const Vec tangent = range.length() * (at.derivative.x * S.Su + at.derivative.y * S.Sv);
     const Vec sideways = across(tangent, direction);
-    return std::pair((S.point - Vec(P)) * sideways, sideways.length2());
+    return std::pair((S.P - Vec(P)) * sideways, sideways.length2());
   };
   const auto isParallel = [&](double s) { return !(slopeAt(s).second >= NQ_tol_mach10); };
   const Interval between{std::max(best - 1, 0) / double(kSamples),

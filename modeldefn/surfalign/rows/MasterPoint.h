@@ -2,7 +2,6 @@
 
 #include <optional>
 
-#include "modeldefn/fillet/records/SideSurface.h"
 #include "modeldefn/surfalign/rows/EndFactors.h"
 
 // A surface around one of its points, as an alignment needs it. Places and steps in the parameter
@@ -10,7 +9,7 @@
 
 namespace surfalign {
 
-struct MasterPoint : msf::SurfacePoint {
+struct MasterPoint : SurfacePoint {
   MasterPoint() = default;
   // With a negative sign the normal is opposite to Su x Sv.
   MasterPoint(const nq_surface* surface, const Vec& place, int sign = 1);
@@ -27,19 +26,8 @@ struct MasterPoint : msf::SurfacePoint {
 
 const nq_surface* surfaceOf(const nq_ob* surfaceOrFace);  // null for anything else
 std::optional<Vec> closestPlace(const nq_surface* surface, const Vec& point);
-// Of the image of a path, which is given by its place and derivatives in the parameter plane.
+// The image of a path, which is given by its place and derivatives in the parameter plane.
 Derivatives pathOn(const nq_surface* surface, const Derivatives& path);
-
-// The numbers of a vector, for a call of the kernel.
-class Numbers {
- public:
-  explicit Numbers(const Vec& v = {}) { store(v, m_values); }
-  operator double*() { return m_values; }
-  Vec vector() const { return Vec(m_values); }
-
- private:
-  double m_values[3];
-};
 
 inline Vec vectorOr0(const double* v) { return v ? Vec(v) : Vec(); }
 inline Vec placeOr0(const double* uv) { return uv ? Vec(uv[0], uv[1], 0) : Vec(); }

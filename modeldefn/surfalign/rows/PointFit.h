@@ -1,7 +1,7 @@
 #pragma once
 
 #include "krNQ/SplineBasis.h"
-#include "modeldefn/surfalign/rows/Geometry.h"
+#include "modeldefn/nqvalues/Geometry.h"
 
 // Least squares of a spline's control points to samples.
 

@@ -2,7 +2,7 @@
 
 #include <cmath>
 
-#include "modeldefn/surfalign/rows/Geometry.h"
+#include "modeldefn/nqvalues/Geometry.h"
 
 namespace surfalign {
 

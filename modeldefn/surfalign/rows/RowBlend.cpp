@@ -1,7 +1,7 @@
 #include "modeldefn/surfalign/rows/RowBlend.h"
 
 #include "krNQ/SplineBasis.h"
-#include "modeldefn/surfalign/rows/Geometry.h"
+#include "modeldefn/nqvalues/Geometry.h"
 
 using namespace surfalign;
 

@@ -3,8 +3,8 @@
 #include <numbers>
 
 #include "krNQ/SplineBasis.h"
+#include "modeldefn/nqvalues/Geometry.h"
 #include "modeldefn/surfalign/rows/ControlPointRows.h"
-#include "modeldefn/surfalign/rows/Geometry.h"
 
 using namespace surfalign;
 

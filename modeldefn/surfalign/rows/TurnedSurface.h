@@ -1,6 +1,6 @@
 #pragma once
 
-#include "modeldefn/surfalign/rows/Geometry.h"
+#include "modeldefn/nqvalues/Geometry.h"
 
 // Surfaces as the stages of an alignment want them: clamped, with the edge in question as edge 0.
 

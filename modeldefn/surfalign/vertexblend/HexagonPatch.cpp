@@ -29,10 +29,11 @@ struct Derivatives {
 
 // The derivative of the unit normal when the point moves by `tangent`.
 Vec normalRate(const SurfacePoint& S, const Vec& normal, const Vec& tangent) {
-  const double area = cross(S.u, S.v) * normal;
+  const double area = cross(S.Su, S.Sv) * normal;
   if (!(std::abs(area) > NQ_tol_mach10)) return {};
-  const double du = cross(tangent, S.v) * normal / area, dv = cross(S.u, tangent) * normal / area;
-  return across(cross(du * S.uu + dv * S.uv, S.v) + cross(S.u, du * S.uv + dv * S.vv), normal) /
+  const double du = cross(tangent, S.Sv) * normal / area, dv = cross(S.Su, tangent) * normal / area;
+  return across(cross(du * S.Suu + dv * S.Suv, S.Sv) + cross(S.Su, du * S.Suv + dv * S.Svv),
+                normal) /
          area;
 }
 
@@ -112,8 +113,8 @@ HexagonPatch::Ribbon HexagonPatch::ribbon(int k, const Number& s) const {
   const double at = std::clamp(s.value, 0.0, 1.0);
   const Derivatives boundary(side.boundary, at);
   const auto [u, v] = footOnNeighbour(k, at, boundary.value);
-  const SurfacePoint S = surfalign::evaluate(side.neighbour, u, v, 2);
-  Vec normal = unit(cross(S.u, S.v));
+  const SurfacePoint S = nqv::evaluate(side.neighbour, u, v, 2);
+  Vec normal = unit(cross(S.Su, S.Sv));
   if (normal == Vec()) normal = normalAt(side.neighbour, u, v);
   const Vec tangent = across(boundary.first, normal), rate = normalRate(S, normal, tangent);
 
@@ -124,7 +125,7 @@ HexagonPatch::Ribbon HexagonPatch::ribbon(int k, const Number& s) const {
         across(f.first, normal) - (f.value * rate) * normal - (f.value * normal) * rate;
     return compose(across(f.value, normal), first, f.second, s);
   };
-  return {compose(S.point, tangent, boundary.second, s), flattened(side.crossAtStart),
+  return {compose(S.P, tangent, boundary.second, s), flattened(side.crossAtStart),
           flattened(side.crossAtEnd)};
 }
 

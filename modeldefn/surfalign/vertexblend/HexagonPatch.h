@@ -3,7 +3,7 @@
 #include <array>
 #include <unordered_map>
 
-#include "modeldefn/surfalign/rows/Geometry.h"
+#include "modeldefn/nqvalues/Geometry.h"
 #include "modeldefn/surfalign/vertexblend/Jet.h"
 
 namespace surfalign {

@@ -48,8 +48,8 @@ void zs_6Sided_linear_cross_deriv(const zs_6Sided_blend& blend, int i, HexagonSi
 // corner.
 Vec inwardDerivative(const nq_surface* patch, int edge, double fraction) {
   const Interval u = domainOf(patch, 0), v = domainOf(patch, 1);
-  const Vec outwards = edge == 1 ? u.length() * evaluate(patch, u.t1, v.at(fraction), 1).u
-                                 : v.length() * evaluate(patch, u.at(fraction), v.t1, 1).v;
+  const Vec outwards = edge == 1 ? u.length() * evaluate(patch, u.t1, v.at(fraction), 1).Su
+                                 : v.length() * evaluate(patch, u.at(fraction), v.t1, 1).Sv;
   return -(1.5 + 0.5 * fraction) * outwards;
 }
 

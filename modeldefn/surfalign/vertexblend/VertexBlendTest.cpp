@@ -12,9 +12,9 @@ void expectSmooth(const Hole& hole) {
       gap = std::max({gap, distanceTo(hole.blend.bndCrv[i], right),
                       distanceTo(hole.blend.bndCrv[(i + 1) % 6], top),
                       distance(at(patch, 0, t), at(next, t, 0))});
-      sine = std::max({sine, sineBetween(normalAt(patch, 1, t), hole.normalAbove(right)),
-                       sineBetween(normalAt(patch, t, 1), hole.normalAbove(top))});
-      crease = std::max(crease, sineBetween(normalAt(patch, 0, t), normalAt(next, t, 0)));
+      sine = std::max({sine, sineOrUpright(normalAt(patch, 1, t), hole.normalAbove(right)),
+                       sineOrUpright(normalAt(patch, t, 1), hole.normalAbove(top))});
+      crease = std::max(crease, sineOrUpright(normalAt(patch, 0, t), normalAt(next, t, 0)));
     }
   }
   EXPECT_LT(gap, 1e-3);

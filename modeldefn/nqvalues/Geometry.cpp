@@ -1,8 +1,8 @@
-#include "modeldefn/surfalign/rows/Geometry.h"
+#include "modeldefn/nqvalues/Geometry.h"
 
 #include "krNQ/SplineBasis.h"
 
-namespace surfalign {
+namespace nqv {
 
 std::vector<double> Interval::divide(int steps) const {
   std::vector<double> values(steps + 1);
@@ -19,7 +19,7 @@ std::vector<double> divideSpans(std::span<const double> breaks, int steps) {
 }
 
 Interval domainOf(const nq_ob* curve) {
-  double d[2] = {};
+  double d[4] = {};  // as many as any object has
   nq_domain(curve, d);
   return {d[0], d[1]};
 }
@@ -113,15 +113,53 @@ void addPolynomial(nq_spline* spline, std::initializer_list<Vec> coefficients) {
   setControlPoints(spline, points);
 }
 
-Interval domainOf(const nq_surface* surface, int dir) {
+SurfaceDomain surfaceDomainOf(const nq_ob* surfaceOrFace) {
   double d[4] = {};
-  nq_domain(surface, d);
-  return {d[dir], d[dir + 2]};
+  nq_domain(surfaceOrFace, d);
+  return {{d[0], d[2]}, {d[1], d[3]}};
+}
+
+Interval domainOf(const nq_surface* surface, int dir) {
+  const SurfaceDomain domain = surfaceDomainOf(surface);
+  return dir == 0 ? domain.u : domain.v;
 }
 
 void setDomain(nq_surface* surface, const Interval& u, const Interval& v) {
   nq_srf_chv_lnu(surface, u.t0, u.t1);
   nq_srf_chv_lnv(surface, v.t0, v.t1);
+}
+
+namespace {
+
+// The kernel's status.
+int evaluateTo(SurfacePoint& S, const nq_ob* surface, double u, double v, int order) {
+  Triple d[6];
+  const int status = order == 0   ? nq_eval2_0(u, v, surface, d[0])
+                     : order == 1 ? nq_eval2_1(u, v, surface, d[0], d[1], d[2])
+                                  : nq_eval2_2(u, v, surface, d[0], d[1], d[2], d[3], d[4], d[5]);
+  S = {Vec(d[0].xyz), Vec(d[1].xyz), Vec(d[2].xyz), Vec(d[3].xyz), Vec(d[4].xyz), Vec(d[5].xyz)};
+  return status;
+}
+
+}  // namespace
+
+std::optional<SurfacePoint> evalSurface(const nq_ob* surfaceOrFace, const double* uv, int order) {
+  SurfacePoint S;
+  if (evaluateTo(S, surfaceOrFace, uv[0], uv[1], order) != 0) return std::nullopt;
+  return S;
+}
+
+bool SurfacePoint::stepFor(const Vec& V, double* duv) const {
+  return nq_slv_2x2(Su * Su, Su * Sv, Su * Sv, Sv * Sv, V * Su, V * Sv, &duv[0], &duv[1]);
+}
+
+std::optional<double> SurfacePoint::normalCurvature(const Vec& V, const Vec& Nref) const {
+  Vec N = cross(Su, Sv);
+  double duv[2];
+  if (!makeUnit(N) || !stepFor(unit(V), duv)) return std::nullopt;
+  const double length2 = along(duv[0], duv[1]).length2();
+  if (!(length2 >= NQ_tol_mach10)) return std::nullopt;
+  return (N * Nref < 0 ? -1 : 1) * (N * bend(duv, duv)) / length2;
 }
 
 Vec withinSeams(const nq_surface* surface, Vec place) {
@@ -143,13 +181,10 @@ Vec pointAt(const nq_surface* surface, double u, double v) {
 }
 
 SurfacePoint evaluate(const nq_surface* surface, double u, double v, int order) {
-  double d[6][3] = {};
+  SurfacePoint S;
   const Vec place = withinSeams(surface, {u, v, 0});
-  if (order < 2)
-    nq_eval2_1(place.x, place.y, surface, d[0], d[1], d[2]);
-  else
-    nq_eval2_2(place.x, place.y, surface, d[0], d[1], d[2], d[3], d[4], d[5]);
-  return {Vec(d[0]), Vec(d[1]), Vec(d[2]), Vec(d[3]), Vec(d[4]), Vec(d[5])};
+  evaluateTo(S, surface, place.x, place.y, order);
+  return S;
 }
 
 Vec besidePole(const nq_surface* surface, Vec place, const Vec& Su, const Vec& Sv) {
@@ -234,4 +269,4 @@ std::vector<Vec> unflatten(std::span<const double> numbers) {
   return points;
 }
 
-}  // namespace surfalign
+}  // namespace nqv

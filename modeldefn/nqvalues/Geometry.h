@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <initializer_list>
+#include <optional>
 #include <span>
 #include <vector>
 
@@ -11,13 +12,15 @@
 #include "nq/nq_curve.h"
 #include "nq/nq_surface.h"
 
-// Kernel curves and surfaces as values, for all alignment and fitting code. Curves and surfaces
-// have at most three dimensions here; coordinates that they lack are 0. Beyond its seam a closed
-// surface goes round again, and others go on as their last spans do.
+// The kernel's points, curves and surfaces as values: the terms in which fillets, alignment and
+// curve networks are written. Curves and surfaces have at most three dimensions here; coordinates
+// that they lack are 0. `a * b` is the dot product of two vectors.
 
-namespace surfalign {
+namespace nqv {
 
-using Vec = krLinear::Vector;  // points as well: they are blended more often than not
+using krLinear::cross;
+using krLinear::Vector;
+using Vec = Vector;  // points as well: they are blended more often than not
 using krNQ::OwnedCurve;
 using krNQ::OwnedSpline;
 using krNQ::OwnedSurface;
@@ -26,18 +29,42 @@ using krNQ::OwnedSurface;
 inline void store(const Vec& v, double* out) {
   if (out) out[0] = v.x, out[1] = v.y, out[2] = v.z;
 }
+// The k-th point of a row of points.
+inline Vec pointOf(const double* points, int k) { return Vec(points + 3 * k); }
+
+// For functions that read or write three doubles: nq_box_pt_eps2(box, Triple(P), eps2).
+struct Triple {
+  double xyz[3];
+  explicit Triple(const Vec& v = {}) : xyz{v.x, v.y, v.z} {}
+  operator double*() { return xyz; }
+  operator const double*() const { return xyz; }
+};
+
 inline bool isFinite(const Vec& v) { return std::isfinite(v.x + v.y + v.z); }
+inline double distance(const Vec& a, const Vec& b) { return (a - b).length(); }
 inline Vec mix(const Vec& a, const Vec& b, double f) { return (1 - f) * a + f * b; }
-// The zero vector when v is too short for a direction.
-inline Vec unit(const Vec& v) {
+// False, and v is zero, when it is not longer than `least`.
+inline bool makeUnit(Vec& v, double least = NQ_tol_mach10) {
   const double length = v.length();
-  return length > NQ_tol_mach10 ? v / length : Vec();
+  v = length > least ? v / length : Vec();
+  return length > least;
+}
+// The zero vector when v is too short for a direction.
+inline Vec unit(Vec v) {
+  makeUnit(v);
+  return v;
 }
 // What is left of v without its part along a unit vector.
 inline Vec across(const Vec& v, const Vec& direction) { return v - (v * direction) * direction; }
-// Of the angle between two unit vectors, whichever way they point.
-inline double sineBetween(const Vec& a, const Vec& b) {
-  return std::sqrt(std::abs(1 - (a * b) * (a * b)));
+// Of the angle between two unit vectors, whichever way they point. The root of 1 - cos² would be
+// noise below 1e-8.
+inline double sineBetween(const Vec& a, const Vec& b) { return cross(a, b).length(); }
+// For directions that may be missing: a zero vector counts as standing upright on any other.
+inline double sineOrUpright(const Vec& a, const Vec& b) {
+  return a == Vec() || b == Vec() ? 1 : sineBetween(a, b);
+}
+inline double radiansBetween(const Vec& a, const Vec& b) {
+  return std::acos(std::clamp(a * b, -1.0, 1.0));
 }
 
 // Parameters from t0 to t1, which may fall.
@@ -46,6 +73,7 @@ struct Interval {
 
   double length() const { return t1 - t0; }
   double at(double fraction) const { return (1 - fraction) * t0 + fraction * t1; }  // exact ends
+  double middle() const { return at(0.5); }
   double at(int step, int steps) const { return at(double(step) / steps); }
   double fractionOf(double t) const { return (t - t0) / (t1 - t0); }
   double clamp(double t) const { return std::clamp(t, std::min(t0, t1), std::max(t0, t1)); }
@@ -83,12 +111,38 @@ void addPolynomial(nq_spline* spline, std::initializer_list<Vec> coefficients);
 
 // ---- Surfaces; `dir` is 0 for u, 1 for v
 
-struct SurfacePoint {
-  Vec point, u, v, uu, uv, vv;  // partial derivatives
+struct SurfaceDomain {
+  Interval u, v;
 };
-
+SurfaceDomain surfaceDomainOf(const nq_ob* surfaceOrFace);  // from 0 to 0 without one
 Interval domainOf(const nq_surface* surface, int dir);
 void setDomain(nq_surface* surface, const Interval& u, const Interval& v);
+
+// A point with its partial derivatives; those of an order not asked for are 0.
+struct SurfacePoint {
+  Vec P, Su, Sv, Suu, Suv, Svv;
+
+  Vec along(double du, double dv) const { return du * Su + dv * Sv; }
+  // The second differential, applied to the steps a and b in (u, v).
+  Vec bend(const double* a, const double* b) const {
+    return a[0] * b[0] * Suu + (a[0] * b[1] + a[1] * b[0]) * Suv + a[1] * b[1] * Svv;
+  }
+  // The step in (u, v) that goes along V's part in the tangent plane; false without that plane.
+  bool stepFor(const Vec& V, double* duv) const;
+  // Along V's part in the tangent plane, positive towards Nref.
+  std::optional<double> normalCurvature(const Vec& V, const Vec& Nref) const;
+};
+// As the kernel has it: beyond the domain its last spans go on. `order` is 0 to 2.
+std::optional<SurfacePoint> evalSurface(const nq_ob* surfaceOrFace, const double* uv, int order);
+
+// The finest tolerance, from `tol` on, that an iteration for a point with these partials can meet.
+// The kernel takes a parameter close to a knot for the knot, which moves points of large surfaces.
+inline double attainable(double tol, const Vec& Su, const Vec& Sv) {
+  return std::max(tol, NQ_tol_knot * (Su.length() + Sv.length()));
+}
+
+// The functions from here on let a closed surface go round again beyond its seam.
+
 // The same place within the domain, for a path that runs on over the seam of a closed surface.
 Vec withinSeams(const nq_surface* surface, Vec place);
 Vec pointAt(const nq_surface* surface, double u, double v);
@@ -132,4 +186,11 @@ class ControlNet {
 std::vector<double> flatten(std::span<const Vec> points);
 std::vector<Vec> unflatten(std::span<const double> numbers);
 
-}  // namespace surfalign
+}  // namespace nqv
+
+namespace msf {
+using namespace nqv;
+}
+namespace surfalign {
+using namespace nqv;
+}

@@ -83,8 +83,10 @@ class SideArrays {
 };
 
 int sourceKind(const zs_msf_header* source) {
-  if (source->rail_mode == kFreeRails) return source->fillet_kind == kProfile ? 3 : 2;
-  return source->chordType == kSymmetricRail || source->radius_law;
+  if (source->rail_mode == kFreeRails)
+    return source->fillet_kind == kProfile ? kFromProfile : kFromFreeform;
+  return source->chordType == kSymmetricRail || source->radius_law ? kFromUnevenBall
+                                                                   : kFromEvenBall;
 }
 
 // The header of the aligned fillet, which takes the plan's patches over. Null on failure.

@@ -13,8 +13,9 @@ namespace {
 // The stages that a header with other fit options has to go through again.
 Stages stagesAgain(const zs_msf_header* header) {
   if (header->rail_mode == kFreeRails) return {.sectionsFailed = -3, .railsCross = 0};
-  const bool roundEdge = header->cenRail->kind == 1 || header->cenRail->kind == 2;
-  const int refitMode = header->bez_spans && header->cenRail->kind == 0 ? 3 : 0;
+  const int kind = header->cenRail->kind;
+  const bool roundEdge = kind == kRoundEdge || kind == kRoundEdgeReversed;
+  const int refitMode = header->bez_spans && kind == kPlainRail ? 3 : 0;
   return {.sectionsFailed = -3,
           .extensionFailed = -3,
           .extension = roundEdge ? roundEdgeExtension(header) : extensionToClip(header, refitMode)};

@@ -108,7 +108,7 @@ class Step {
 
   OwnedSurface zs_msf_xtd_edge_piece() const {
     if (m_xtype == kExactLength) return straight(m_ext);
-    const bool plainRail = m_header->cenRail && m_header->cenRail->kind == 0;
+    const bool plainRail = m_header->cenRail && m_header->cenRail->kind == kPlainRail;
     double widest = 0;
     for (const nq_srfs* member : members(m_header->filSrf))
       widest = std::max(widest, plainRail ? zs_msf_srf_cv_len(member->srf) : widthOf(member->srf));

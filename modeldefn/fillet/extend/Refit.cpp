@@ -63,8 +63,8 @@ class Extender {
     const int kind = header->cenRail->kind, split = request.fit.split_mode;
     const bool ownKnots = split == kSplitAutomatic || split == kSplitIntoPieces;
     m_isolate = request.mode == kRefitEndSpans && header->bez_spans && split == kSplitIntoPieces &&
-                kind == 0;
-    m_combine = ownKnots && (kind == 1 || kind == 2);
+                kind == kPlainRail;
+    m_combine = ownKnots && (kind == kRoundEdge || kind == kRoundEdgeReversed);
     m_bezier = ownKnots && !m_combine && header->bez_spans;
   }
 

@@ -2,8 +2,10 @@
 
 #include "krNQ/Owned.h"
 #include "modeldefn/fillet/fit/FitEstimates.h"
+#include "modeldefn/fillet/gap/GapData.h"
 #include "modeldefn/fillet/records/RailEval.h"
 #include "modeldefn/fillet/records/SectionKinds.h"
+#include "modeldefn/fillet/wall/WallSection.h"
 #include "nq/nq_curve.h"
 
 namespace msf {
@@ -20,25 +22,28 @@ bool onlyTouches(const zs_msf_header* header, int side) {
   return typeCounts(header) && zs_msf_q_G0_freeform_xsectType_side(side, header->xsectType);
 }
 
+// Walls are measured against their own normal, which their sections hold in `centre`.
 bool hasOwnNormal(const zs_msf_header* header) {
   return header->fillet_kind == kRailWall &&
-         (!header->railWall_data || header->railWall_data->pull_sign != 2);
+         (!header->railWall_data || header->railWall_data->pull_sign != kPullInTangentPlane);
 }
 
 bool hasBall(const zs_msf_header* header) {
   return header->fillet_kind == kPanelGap ||
          (header->rail_mode == kCentreRail &&
-          (header->chordType == 0 || header->chordType == kSymmetricRail));
+          (header->chordType == kBallRadius || header->chordType == kSymmetricRail));
 }
 
 // Where the radius is constant and no rail is prescribed, only the shape has to be right.
 bool contactsMaySlide(const zs_msf_header* header) {
-  if (header->rail_mode == kCentreRail) return !header->radius_law && header->chordType == 0;
+  if (header->rail_mode == kCentreRail)
+    return !header->radius_law && header->chordType == kBallRadius;
   if (const zs_msf_panelGap_data* gap = header->panelGap_data; header->fillet_kind == kPanelGap)
-    return !header->radius_law && gap && gap->mode == 1 && (gap->coarse == 1 || gap->coarse == 2) &&
-           gap->primary_end == 1;
+    return !header->radius_law && gap && gap->mode == kWrap &&
+           (gap->coarse == 1 || gap->coarse == 2) && gap->primary_end == kStartOfFillet;
   const zs_msf_freeRail* rail = header->freeRail;
-  return header->fillet_kind == kPlain && rail && rail->has_ext_opt && rail->src_kind == 0;
+  return header->fillet_kind == kPlain && rail && rail->has_ext_opt &&
+         rail->src_kind == kFromEvenBall;
 }
 
 Vector sideNormal(const zs_msf_header* header, const zs_msf_xsection* x, int side,

@@ -60,7 +60,8 @@ bool mayAlign(const zs_msf_header* header, int side) {
   const zs_msf_freeRail* rail = header->freeRail;
   if (header->rail_mode != kFreeRails || header->fillet_kind != kPlain || !rail || !rail->ff_opt[0])
     return false;
-  if (rail->has_ext_opt && (rail->src_kind != 2 || rail->ext_opt[0] == 2 || rail->ext_opt[2] == 2))
+  if (rail->has_ext_opt &&
+      (rail->src_kind != kFromFreeform || rail->ext_opt[0] == 2 || rail->ext_opt[2] == 2))
     return false;
   const zs_msf_multiSrf* surfaces = header->multiSrf[side];
   return surfaces && surfaces->count == 1 && nq_id_object(surfaces->first->srf) == NQ_K_SRF;

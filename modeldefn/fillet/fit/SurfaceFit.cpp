@@ -126,7 +126,7 @@ class SurfaceFit {
     m_turningSpans = zs_msf_fit_turning_spans(m_header, &m_lengths[0], &m_lengths[1]);
   }
 
-  // Of a single-sided fillet.
+  // Whether a single-sided fillet may come to other surfaces of its side, where it could be split.
   bool sideCanChange() const {
     const zs_msf_multiSrf* side = m_header->multiSrf[0];
     return m_options.split_side != 1 && (m_options.split_side == 3 || !side || side->count != 1);
@@ -157,7 +157,7 @@ class SurfaceFit {
     return {m_options.bez_spans ? 1 : m_turningSpans};
   }
 
-  // At the rising breaks that lie strictly inside, each once.
+  // Knots at the rising breaks that lie strictly inside, each once.
   Division divisionAt(const std::vector<double>& breaks) const {
     std::vector<double> knots;
     for (double t : breaks)
@@ -212,7 +212,7 @@ class SurfaceFit {
 
   std::vector<double> polygonCorners() {
     FitSections few = sketchOf(m_sections, std::max(1, m_sections.size() / kPolygonSections));
-    FitRequest request = wholeRing();
+    FitRequest request = requestForAll();
     request.last = few.size() - 1;
     request.degree = 1;
     request.dist_tol = polygonTolerance();
@@ -229,7 +229,7 @@ class SurfaceFit {
 
   // ---- The fit
 
-  FitRequest wholeRing() const {
+  FitRequest requestForAll() const {
     FitRequest request;
     request.last = m_sections.size() - 1;
     request.min_span_len = shortestSpan();
@@ -238,7 +238,7 @@ class SurfaceFit {
   }
 
   FitRequest finalFit(int first, int last) const {
-    FitRequest request = wholeRing();
+    FitRequest request = requestForAll();
     request.first = first;
     request.last = last;
     request.dist_tol = m_slack * m_header->dist_tol;
@@ -383,7 +383,8 @@ class SurfaceFit {
     result.raise(kPositionDeviation, dev);
   }
 
-  // Between two of them, the rail's pace or curvature may leap from piece to piece.
+  // Fits the stretches between the rail's corners. Where that misses, the rail's pace or curvature
+  // leaps between two corners, and each of its pieces is fitted by itself.
   Fitted fitBetweenCorners() {
     Fitted fit = fitPieces(SplitSections(m_header, cornersOfRail()).pieceEnds());
     if (m_options.pass_max < kMostPasses || worstDeviation(m_header, fit.deviations) <= kClearMiss)
@@ -391,7 +392,8 @@ class SurfaceFit {
     return fitPieces(SplitSections(m_header, jointsOfRail(false)).pieceEnds());
   }
 
-  // A piece that fails would leave a hole, so there are all or none.
+  // Fits the sections up to each of `ends` by themselves, and joins these pieces. One that fails
+  // would leave a hole, so there are all or none.
   Fitted fitPieces(const std::vector<int>& ends) {
     readSections();
     std::vector<krNQ::OwnedSpline> pieces;
@@ -527,7 +529,7 @@ class SurfaceFit {
     return fits ? std::move(fit) : Fitted();
   }
 
-  // False when a tube is too short for its mitre, as join() is.
+  // Makes the ends of a ring of one piece meet. False when a tube is too short for its mitre.
   bool closeRing(krNQ::OwnedSpline& ring) const {
     const auto joint = jointOfRing();
     if (joint && isCorner(*joint)) {
@@ -547,7 +549,7 @@ class SurfaceFit {
     return true;
   }
 
-  // The end of a ring with its start.
+  // Joins the end of a ring with its start; false as closeRing() is.
   bool join(nq_spline* last, nq_spline* first) const {
     const Interval own = domainOf(first);
     nq_bs_re_par(first, domainOf(last).t1);
@@ -556,7 +558,7 @@ class SurfaceFit {
     return met;
   }
 
-  // All or none.
+  // The surfaces of the pieces, all or none.
   krNQ::Owned<nq_srfl> surfacesOf(const std::vector<krNQ::OwnedSpline>& pieces) const {
     krNQ::Owned<nq_srfl> surfaces;
     for (const nq_spline* piece : pieces) {

@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "modeldefn/fillet/records/Header.h"
+#include "modeldefn/fillet/records/SectionKinds.h"
 #include "modeldefn/fillet/records/Settings.h"
 #include "modeldefn/nqvalues/Geometry.h"
 
@@ -22,7 +23,8 @@ struct Primary {
 
 // 0 when it is of no kind that a gap can follow.
 int facingEnd(const zs_msf_header* primary) {
-  if (primary->rail_mode == kCentreRail) return primary->chordType == 0 ? kStartOfFillet : 0;
+  if (primary->rail_mode == kCentreRail)
+    return primary->chordType == kBallRadius ? kStartOfFillet : 0;
   if (primary->fillet_kind == kPanelGap) return primary->panelGap_data ? kStartOfFillet : 0;
   if (primary->fillet_kind != kTube || !primary->tube_data) return 0;
   const double contact = primary->tube_data->tube_w;

@@ -41,7 +41,7 @@ struct CloseOut {
 
 // Laws run along the whole primary and are copied; angles are in degrees.
 struct GapRequest {
-  // Borrowed, and to stay as it is: a fillet of constant chord type 0 or a tube that touches with
+  // Borrowed, and to stay as it is: a fillet with one ball radius or a tube that touches with
   // one end, both with sections, or a panel gap. Across a gap it cannot be a plain fillet.
   zs_msf_header* primary = nullptr;
   int mode = kWrap;

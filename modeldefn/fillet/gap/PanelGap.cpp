@@ -29,7 +29,7 @@ SectionShape zs_msf_get_arc_xsectType(const GapShape& shape, const double* centr
 
 // The gap runs with the u of the primary's side 1, which as a rule is a wall along the gap's line.
 bool zs_msf_panelGap_q_u_reversed(const zs_msf_header* primary) {
-  if (!primary || primary->rail_mode != kCentreRail || primary->chordType != 0 ||
+  if (!primary || primary->rail_mode != kCentreRail || primary->chordType != kBallRadius ||
       !primary->xsections || primary->xsections->count < 10)
     return false;
   const zs_msf_xsection* x = primary->xsections->first;

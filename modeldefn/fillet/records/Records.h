@@ -104,9 +104,20 @@ struct zs_msf_cenRail_piece : msf::Record {
   nq_curve* uv_crv(int side) const { return side ? uv_crv1 : uv_crv0; }
   zs_msf_multiSrf_srf* srf(int side) const { return side ? srf1 : srf0; }
 };
+namespace msf {
+// Values of a centre rail's `kind`. Reversed, the rail runs against its edge, or the ball against
+// the rail.
+enum : int {
+  kPlainRail = 0,
+  kRoundEdge = 1,
+  kRoundEdgeReversed = 2,
+  kSymmetric = 3,
+  kSymmetricReversed = 4
+};
+}  // namespace msf
 struct zs_msf_cenRail : msf::Anchor<zs_msf_cenRail_piece> {
   double u0 = 0, u1 = 1;
-  int kind = 0;  // 0 plain, 1 round edge, 2 the same against the edge, 3 and 4 symmetric
+  int kind = msf::kPlainRail;
   // The offset distance and the class of chord type that the rail was built for.
   double distance = 0;
   int chord_class = 0;
@@ -119,6 +130,15 @@ struct zs_msf_freeRail_piece : msf::Record {
   nq_curve* uv_crv = nullptr;
 };
 
+namespace msf {
+// Values of `src_kind`: the fillet that an edge alignment starts from.
+enum : int {
+  kFromEvenBall = 0,    // of one radius or chord
+  kFromUnevenBall = 1,  // by a law or a symmetric rail
+  kFromFreeform = 2,
+  kFromProfile = 3
+};
+}  // namespace msf
 // The contact curves of both sides.
 struct zs_msf_freeRail : msf::Record {
   double u0 = 0, u1 = 1;
@@ -131,11 +151,11 @@ struct zs_msf_freeRail : msf::Record {
   int side1 = 0;
   nq_spline *align_crv0 = nullptr, *align_crv1 = nullptr;  // edge alignment: angle laws
   nq_spline *align_law0 = nullptr, *align_law1 = nullptr;  // and curvature laws
-  int crv_opt0 = 0, crv_opt1 = 0;  // 1: pieces get their arc length as parameter
-  int has_ext_opt = 0;             // 1 in an edge alignment
-  int ext_opt[3] = {};             // its codes for the start, the length and the end
-  int src_kind = 0;  // its source: 0 constant radius, 1 symmetric or law, 2 free-form, 3 profile
-  nq_srfl* src_filSrf = nullptr;  // who only lends them clears this before the record is freed
+  int crv_opt0 = 0, crv_opt1 = 0;     // 1: pieces get their arc length as parameter
+  int has_ext_opt = 0;                // 1 in an edge alignment
+  int ext_opt[3] = {};                // its codes for the start, the length and the end
+  int src_kind = msf::kFromEvenBall;  // its source
+  nq_srfl* src_filSrf = nullptr;      // who only lends them clears this before the record is freed
   nq_crvl *src_rail0 = nullptr, *src_rail1 = nullptr;  // its edges along the sides
   int ff_opt[4] = {};                                  // see zs_msf_freeRail_sync
   int shoulder = 0;        // what a free-form fillet was asked for; `xsect_mode` is what it got

@@ -92,7 +92,9 @@ bool msf::isShapedByMode(int type) {
 }
 
 int zs_msf_is_chordType_chordal(int chordType) {
-  return among(chordType, 1, 4) ? 1 : among(chordType, 2, 5) ? 2 : 0;
+  return among(chordType, kChord, kChordFromApex)     ? 1
+         : among(chordType, kSetbackByArcs, kSetback) ? 2
+                                                      : 0;
 }
 
 int zs_msf_get_freeform_xsectType(int c0, int c1, int alt) {

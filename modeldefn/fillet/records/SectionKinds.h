@@ -3,13 +3,19 @@
 #include "modeldefn/fillet/records/Records.h"
 
 // What the numbers `chordType`, `xsectType` and `xsect_mode` of a header mean.
-//
-// Chord types: 0 radius, 1 and 4 chord length, 2 and 5 the same with a rail that may follow the
-// sides' common edge, 3 symmetric rail.
 
 namespace msf {
 
-constexpr int kSymmetricRail = 3;  // a `chordType`
+// Values of `chordType`: what the size of a rolling fillet measures. The apex is where the sides'
+// tangents at the contacts meet.
+enum : int {
+  kBallRadius = 0,
+  kChord = 1,          // between contacts that are equally far from the rail
+  kSetbackByArcs = 2,  // of the contacts from where the sides meet, see SetbackSolve.h
+  kSymmetricRail = 3,  // none: the ball touches side 0 on a given rail, see SymmetricSection.h
+  kChordFromApex = 4,  // between contacts that are equally far from the apex
+  kSetback = 5         // of the contacts from the apex
+};
 
 // Values of `xsectType`. Here are those of rolling fillets, which are tangent to both sides; a new
 // one needs a row in kRolling in SectionKinds.cpp. Others, 11 to 21 and 30 to 36, are free-form:
@@ -60,7 +66,7 @@ enum : int {
 
 }  // namespace msf
 
-int zs_msf_is_chordType_chordal(int chordType);  // 1 for types 1 and 4, 2 for 2 and 5, else 0
+int zs_msf_is_chordType_chordal(int chordType);  // 1 for the chords, 2 for the setbacks, else 0
 
 // The type with the continuities c0 and c1 (0 to 3), else 0. `alt` gives a section that is G0 on
 // one side and G1 on the other the degree 3.

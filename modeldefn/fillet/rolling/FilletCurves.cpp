@@ -117,7 +117,7 @@ double sizeOfSection(int chordType, const SurfacePoint& A, const SurfacePoint& B
   const double half = chord.length() / 2, cosine = T * unit(chord);
   if (2 * half < NQ_tol_dist || cosine < NQ_tol_mach10) return 0;
   const double toApex = half / cosine, height = toApex * sineBetween(T, unit(chord));
-  if (chordType == 0 || chordType == kSymmetricRail)
+  if (chordType == kBallRadius || chordType == kSymmetricRail)
     return height < NQ_tol_dist ? 0 : toApex * half / height;
   const int chordClass = zs_msf_is_chordType_chordal(chordType);
   return chordClass == 1 ? 2 * half : chordClass == 2 ? toApex : 0;

@@ -48,7 +48,7 @@ bool widenRail(zs_msf_header* header, OwnedSpline& law) {
   rail->u0 -= by[0];
   rail->u1 += by[1];
   if (!law) return open;
-  if (rail->kind == 2) nq_bs_rev_dir(law);
+  if (rail->kind == kRoundEdgeReversed) nq_bs_rev_dir(law);
   nq_bs_chv_ln01(law);
   for (int end : {0, 1}) zs_msf_law_xtd_end(law.address(), end, by[end] / length);
   nq_bs_chv_ln01(law);

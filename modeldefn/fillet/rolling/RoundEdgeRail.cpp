@@ -63,7 +63,7 @@ void zs_msf_cenRail_from_crvs(zs_msf_header* header, const SideInput (&sides)[2]
                              entryOf(header, 1, sides[1], chain.idx[1][i]));
   }
   layEndToEnd(header->cenRail, 0);
-  header->cenRail->kind = 1 + reversed;
+  header->cenRail->kind = reversed ? kRoundEdgeReversed : kRoundEdge;
 }
 
 struct RailPlace {

@@ -50,7 +50,9 @@ bool addRail(zs_msf_header* header, const SideInput& in) {
   Triple T;
   zs_msf_find_railpiece_u(header, x->u, nullptr, T, nullptr);
   const Vector centre(x->centre);
-  rail->kind = cross(centre - cv(found, 1), centre - cv(found, 0)) * Vector(T.xyz) > 0 ? 3 : 4;
+  rail->kind = cross(centre - cv(found, 1), centre - cv(found, 0)) * Vector(T.xyz) > 0
+                   ? kSymmetric
+                   : kSymmetricReversed;
   return true;
 }
 

@@ -68,7 +68,7 @@ std::optional<Targets> targetsFromApex(int chordType, double c, const Lines& lin
       distance(b0, b1) < NQ_tol_dist)
     return std::nullopt;
   const Vector apex = lines[0].foot + s * b0;
-  const double setback = chordType == 4 ? c / distance(b0, b1) : c;
+  const double setback = chordType == kChordFromApex ? c / distance(b0, b1) : c;
   return Targets{apex + setback * b0, apex + setback * b1};
 }
 
@@ -97,13 +97,13 @@ int zs_msf_x_chordal_it(int chordType, Walker (&sides)[2], double c, const Vecto
                         const Vector& n, double tol) {
   if (!sides[0].evaluate() || !sides[1].evaluate()) return 0;
   Relaxation relaxation;
-  for (int step = 1; step <= (chordType == 1 ? 16 : 30); ++step) {
+  for (int step = 1; step <= (chordType == kChord ? 16 : 30); ++step) {
     const auto line0 = zs_msf_tanpl_x_plane(Q, n, sides[0], false);
     const auto line1 = zs_msf_tanpl_x_plane(Q, n, sides[1], true);
     if (!line0 || !line1) return 0;
     const Lines lines{*line0, *line1};
-    const auto targets = chordType == 1 ? zs_msf_chordal_target_pts(Q, c, lines, tol)
-                                        : targetsFromApex(chordType, c, lines);
+    const auto targets = chordType == kChord ? zs_msf_chordal_target_pts(Q, c, lines, tol)
+                                             : targetsFromApex(chordType, c, lines);
     if (!targets) return 0;
     const Targets ways{(*targets)[0] - sides[0].point(), (*targets)[1] - sides[1].point()};
     const double share = relaxation.shareFor(ways);

@@ -24,7 +24,6 @@ namespace msf {
 namespace {
 
 constexpr int kOwnSize = 0, kNoContacts = 2;  // modes
-constexpr int kSetbackByArcs = 2;             // a chord type
 constexpr int kSeededSteps = 20;              // of a search for the nearest point
 
 // Looks for the contacts in the plane across the centre rail, pair of surfaces by pair.
@@ -90,7 +89,9 @@ class ContactSearch {
 
  private:
   // Whether the rail's curves in (u, v) are those of a ball's contacts.
-  bool followsRail() const { return m_header->cenRail->kind == 0 && m_header->chordType == 0; }
+  bool followsRail() const {
+    return m_header->cenRail->kind == kPlainRail && m_header->chordType == kBallRadius;
+  }
 
   bool boxesAllow() const {
     const nq_mmbox *a = nq_box(surfaceOf(m_x->srf0)), *b = nq_box(surfaceOf(m_x->srf1));
@@ -117,7 +118,7 @@ class ContactSearch {
         return false;
       std::copy_n(uv, 2, m_x->uv(side));
     }
-    if (m_header->chordType == 0) moveUnderEstimatedCentre();
+    if (m_header->chordType == kBallRadius) moveUnderEstimatedCentre();
     return true;
   }
 

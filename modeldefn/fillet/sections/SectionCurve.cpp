@@ -73,14 +73,15 @@ class SectionShaper {
   }
   // The neighbour is a rolling fillet.
   bool hasPlainVariant() const {
-    return m_header->freeRail->src_kind == 0 || m_header->freeRail->src_kind == 1;
+    const int source = m_header->freeRail->src_kind;
+    return source == kFromEvenBall || source == kFromUnevenBall;
   }
   bool isG3ByMode() const {
     return m_type == kG2OnBothSides && m_header->xsect_mode == kG3Ends && m_x->srf0 && m_x->srf1;
   }
   bool isG3FreeformOrRail() const {
     return (isG3(0) && isG3(1) && m_x->srf0 && m_x->srf1) ||
-           (isG3ByMode() && isAlignment() && m_header->freeRail->src_kind == 0);
+           (isG3ByMode() && isAlignment() && m_header->freeRail->src_kind == kFromEvenBall);
   }
   // Sections that are G3 on both sides are laid out as quintics.
   bool isG3OnBothSides() const {

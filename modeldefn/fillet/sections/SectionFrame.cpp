@@ -18,7 +18,7 @@ Vector planeOfHalfCircle(const zs_msf_header* header, const zs_msf_xsection* x, 
   Triple tangent;
   if (header->rail_mode == kCentreRail &&
       zs_msf_find_railpiece_u(header, placeOnRail(header, x->u), nullptr, tangent, nullptr))
-    return (header->cenRail->kind == 4 ? -1 : 1) * across(Vector(tangent.xyz), N0);
+    return (header->cenRail->kind == kSymmetricReversed ? -1 : 1) * across(Vector(tangent.xyz), N0);
   return cross(N0, cv(x, 0, 1) - cv(x, 0));
 }
 

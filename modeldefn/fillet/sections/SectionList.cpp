@@ -401,7 +401,7 @@ class Densifier {
 bool runsOffItsFaces(const zs_msf_header* header) {
   const zs_msf_cenRail* rail = header->cenRail;
   if (header->rail_mode != kCentreRail || !rail || header->chordType == kSymmetricRail ||
-      (rail->kind == 0 && header->chordType == 0 && !header->radius_law))
+      (rail->kind == kPlainRail && header->chordType == kBallRadius && !header->radius_law))
     return false;
   const double longest = kShortGap * zs_msf_xse_total_len(header);
   for (int side : {0, 1}) {

@@ -3,8 +3,8 @@
 #include "modeldefn/fillet/records/Records.h"
 #include "modeldefn/nqvalues/Geometry.h"
 
-// The contacts of chord type 2. Both lie at the distance r from the place where the sides meet in
-// the plane across the rail, at most 30 degrees off their tangent planes there.
+// The contacts of the chord type kSetbackByArcs. Both lie at the distance r from the place where
+// the sides meet in the plane across the rail, at most 30 degrees off their tangent planes there.
 
 // Sets the contacts of x with their surfaces and, in `centre`, the plane's normal: 1, else 0.
 int zs_msf_xse_calc_setback(const zs_msf_header* header, double r, const double* rail_point,

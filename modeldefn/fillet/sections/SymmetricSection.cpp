@@ -95,8 +95,10 @@ int zs_msf_xse_calc_u_symm_rail(zs_msf_header* header, double u, zs_msf_xsection
   if (!own.evaluate()) return 0;
   Vector tangent = duv[0] * Vector(own.data()->sp->Pu) + duv[1] * Vector(own.data()->sp->Pv);
   if (!makeUnit(tangent)) return 0;
-  const int kind = checkSide ? header->cenRail->kind : 0;
-  const Vector heading = kind == 3 ? tangent : kind == 4 ? -tangent : Vector();
+  const int kind = checkSide ? header->cenRail->kind : kPlainRail;
+  const Vector heading = kind == kSymmetric           ? tangent
+                         : kind == kSymmetricReversed ? -tangent
+                                                      : Vector();
   // A larger ball would run through the surface that the smallest touches. The nearest point is a
   // poor start where the side bends round the rail.
   std::optional<zs_msf_xsection> smallest;

@@ -89,7 +89,8 @@ int runStages(zs_msf_header* header, const Stages& stages) {
   const int fitted = fitSurfaces(header, fitOptionsOf(header), true, &warned);
   if (fitted < 0 || zs_msf_check_abort()) return withoutSurfaces(header, stages.fitFailed);
   if (fitted == 0 && header->extended_ends == stages.endsBefore) return 0;
-  if (fitted && header->cenRail && header->cenRail->kind == 2) zs_msf_rev_filSrf_in_u(header);
+  if (fitted && header->cenRail && header->cenRail->kind == kRoundEdgeReversed)
+    zs_msf_rev_filSrf_in_u(header);
   if (fitted && stages.railsCross && !zs_msf_check_fillet_rail_dirs(header))
     return withoutSurfaces(header, stages.railsCross);
 

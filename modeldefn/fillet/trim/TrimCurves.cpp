@@ -116,7 +116,7 @@ void addIntersection(const zs_msf_header* header, const nq_surface* fillet, nq_s
   nq_xss_3cvs(&segments);
   for (const nq_xseg* segment : nqi::Ring(segments.first)) {
     if (!segment->uv1 || !(nq_len_crv(segment->crv, header->dist_tol) > NQ_tol_dist)) continue;
-    if (header->cenRail && header->cenRail->kind != 0 &&
+    if (header->cenRail && header->cenRail->kind != kPlainRail &&
         !zs_msf_trim_crvs_dir_check(fillet, base, segment->uv1)) {
       nq_crv_rev_dir(segment->uv1);
       nq_crv_re_par(segment->uv1, 0);

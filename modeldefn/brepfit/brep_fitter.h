@@ -50,7 +50,8 @@ class brep_fitter : public kr::ReferenceCount {
   bool fitShell();
   result getStatus() const;
 
-  // In the order of first use; null for what could not be fitted. Empty before a fit.
+  // What was fitted, in the order of first use; null for what could not be fitted. Empty before a
+  // fit.
   int getNumEdges() const;
   int getNumSurfaces() const;
   void getEdges(kr::vector<kr::Reference<b_spline_curve>>& edges) const;

@@ -403,7 +403,7 @@ void brep_resolve_seam::reconcileJunctions(int i) {
   for (int c : {0, 1}) reconcileJunction(c, m_curves[i].end, startBehind(i));
 }
 
-// Between two curves that follow the seam too: the side of the one that goes the same way.
+// Between two curves that follow the seam too, takes the side of the one that goes the same way.
 bool brep_resolve_seam::applyNeighbourSide(int i, int c) {
   curve_points& points = m_curves[i];
   const seamPoint &before = endBefore(i), &behind = startBehind(i);

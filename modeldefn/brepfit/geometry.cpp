@@ -79,7 +79,7 @@ bool hasNoRim(const surface& asked) {
 
 namespace {
 
-// Across a closed patch, along lines of one constant coordinate.
+// The width of a closed patch, measured along lines of one constant coordinate.
 class patch_width {
  public:
   patch_width(const b_spline_surface& patch, int coordinate)

@@ -140,18 +140,18 @@ void buildFaceRecords(brep_fitter_impl& fitter);
 // Marks a closed shell as open unless every edge is used twice.
 void checkClosedShellTwins(brep_fitter_impl& fitter);
 
-// Of a curve in space or in (u, v), the stretch that the edge's vertices cut from `measured`, which
-// has the same parameters. Null if it can't be fitted.
+// Fits the stretch of a curve, in space or in (u, v), that the edge's vertices cut from `measured`,
+// which has the same parameters. Null if it can't be fitted.
 kr::Reference<b_spline_curve> fitEdgeStretch(const curve_fitter& quality, curve* basis,
                                              const edge_curve& measured);
 
-// The walk follows the edge's curve.
+// Whether the bound is walked along the edge's curve, not against it.
 inline bool sameOrientation(const face_bound_info& bound, const oriented_edge_info& use) {
   return bound.orientation == use.orientation;
 }
 void turnBound(face_bound_info& bound);
-// Along an edge as its bound passes it, without its end. They are close enough to tell which way a
-// winding outline runs round.
+// Points along an edge as its bound passes it, without its end. They are close enough to tell which
+// way a winding outline runs round.
 std::vector<krLinear::Point> pointsAlong(const face_bound_info& bound,
                                          const oriented_edge_info& use);
 

@@ -46,7 +46,7 @@ bool runOverSameEdges(const face_bound_info& a, const face_bound_info& b) {
                             edgeOf);
 }
 
-// Of two bounds with the same two ends, which the walk meets first; nothing if both run one way.
+// Which of two bounds with the same two ends the walk meets first; nothing if both run one way.
 std::optional<bool> orderByArea(const pointOnEdge& a, const pointOnEdge& b) {
   if (a.isCurveStart == b.isCurveStart) return {};
   const bool isFaceBetween =

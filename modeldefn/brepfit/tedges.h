@@ -24,7 +24,8 @@ nq_tedge* appendTEdge(nq_boundary* boundary, nq_curve* inSpace, nq_spline* uv, b
 // is that one's twin, and any further one stands alone with a copy.
 void addBoundTEdges(const face_ground& ground, const face_bound_info& bound, nq_boundary* boundary);
 
-// Before boundaries are thrown away: the face's edges and the neighbours forget their tedges.
+// To be called before boundaries are thrown away: the face's edges and the neighbours forget their
+// tedges.
 void releaseBoundTwins(const face_info& info, std::vector<owned_boundary>& boundaries);
 
 // Divides a spline into a ring of pieces wherever it may have a corner. Gives the first piece.

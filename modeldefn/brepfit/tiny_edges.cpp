@@ -119,7 +119,7 @@ bool canBePoint(const brep_fitter_impl& fitter, const face_info& info, const krL
           endsAt(*geometry, p, fitter.getFitTolerance()));
 }
 
-// Of a tube between two points only the seam is left.
+// Whether the face is a tube between two points, of which only the seam is left.
 bool isThread(const brep_fitter_impl& fitter, const face_info& info,
               const std::vector<oriented_edge_info>& edges) {
   const surface* geometry = info.face->getFaceGeometry();

@@ -25,7 +25,7 @@ struct turned_circle {
   bool meetsAxis(double tolerance) const { return away.length() < radius + tolerance; }
 };
 
-// None for another profile, or one that lies askew.
+// The circle that is turned; none for another profile, or one that lies askew.
 std::optional<turned_circle> circleOf(const surface_of_revolution& turned, double tolerance) {
   const auto* ring = dynamic_cast<const circle*>(turned.getSweptCurve());
   if (!ring) return {};
@@ -39,7 +39,7 @@ std::optional<turned_circle> circleOf(const surface_of_revolution& turned, doubl
   return turned_circle{ring->evalLocation() - away, axis, away, radius};
 }
 
-// None if the torus is said to be one of its parts.
+// The circle that is turned; none if the torus is said to be one of its parts.
 std::optional<turned_circle> circleOf(const toroidal_surface& torus) {
   if (torus.getDegenerate()) return {};
   return turned_circle{torus.evalLocation(), torus.evalZAxis(),

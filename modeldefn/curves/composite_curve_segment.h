@@ -35,7 +35,8 @@ class composite_curve_segment : public entity {
   krLinear::Point eval(double t) const { return m_parent->evalPoint(paramToSegment(t)); }
   double project(const krLinear::Point& p) const;
 
-  // Over the fitter's domain, or whole. The pieces have the shape but not the segment's parameters.
+  // Fits the segment over the fitter's domain, or whole. The pieces have the shape but not the
+  // segment's parameters.
   bool fitCurve(curve_fitter& fitter) const;
 
   bool dump(dump_file& file, int level, const char* name) const override;

@@ -18,7 +18,7 @@ bool allFinite(const double* values, size_t count) {
   return std::all_of(values, values + count, [](double x) { return std::isfinite(x); });
 }
 
-// With all knots 0; without spans if the lists don't fit.
+// A spline with all knots 0; without spans if the lists don't fit.
 nqCompactSpline splineOf(const control_points& points, const kr::vector<double>& weights,
                          int degree) {
   if (degree < 1 || points.size() <= degree || !are_control_points_valid(points, weights))

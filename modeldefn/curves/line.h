@@ -6,8 +6,8 @@
 
 namespace krModelDefn {
 
-// point + t vector, without ends. Of the changes of its parts it passes on the first after each
-// evaluation.
+// point + t vector, without ends. When its parts change, it tells only of the first change after
+// each evaluation.
 class line : public curve {
  public:
   line(const kr::Reference<point>& origin, const kr::Reference<vector>& along);

@@ -38,7 +38,7 @@ void adjust_trim_parameters(double& t1, double& t2, bool& sense, const parametri
 double adjust_projection_in_closed_domain(double t, const parametric_domain& domain,
                                           double reference);
 
-// Between the parameter of a trimmed curve, which is 0 at `origin`, and that of its basis.
+// Converts between the parameter of a trimmed curve, which is 0 at `origin`, and that of its basis.
 inline double convert_trim_param_to_basis(double t, double origin, double /*end*/, bool sense) {
   return sense ? origin + t : origin - t;
 }

@@ -28,7 +28,8 @@ class surface_surface_intersection_tracer {
   void getLocation(krLinear::Point2& onFirst, krLinear::Point2& onSecond) const {
     onFirst = m_location[0], onSecond = m_location[1];
   }
-  // At first the second surface's su x sv times the first's. Not valid where `eval` fails.
+  // The direction of the way: at first the second surface's su x sv times the first's. Not valid
+  // where `eval` fails.
   void getHeading(krLinear::Normal& heading) const;
   void flipHeading() { m_sign = -m_sign; }
   // Moves on by that length in space; not at all if `eval` fails on the way.

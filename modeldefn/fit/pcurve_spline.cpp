@@ -18,7 +18,7 @@ namespace {
 
 constexpr double kSameParameter = 1e-6;  // what files keep of a parameter
 
-// Into the domain, and onto a knot that is near.
+// Moves t into the domain, and onto a knot that is near.
 double snapped(double t, const nqCompactSurface& patch, int coordinate) {
   const double* knots = coordinate ? patch.knotsV : patch.knotsU;
   const int spans = coordinate ? patch.nV : patch.nU;

@@ -11,7 +11,7 @@ class surface;
 
 surface_function function_of(const surface& basis);  // borrows it
 
-// Within the tolerance; empty if that can't be held or the image is a point.
+// The image of the curve within the tolerance; empty if that can't be held or the image is a point.
 krNQ::NQSharedHandle<nq_spline> fit_pcurve_spline(const krNQ::nqCompactSpline& uv,
                                                   const surface* basis, double tolerance);
 

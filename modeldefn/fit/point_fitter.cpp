@@ -90,7 +90,7 @@ bool areUsable(const kr::vector<Point>& points, const kr::vector<double>& parame
   return true;
 }
 
-// With all inner knots simple.
+// An empty spline over these breaks, all inner knots of which are simple.
 krNQ::OwnedSpline splineOver(const std::vector<double>& breaks, int degree, int dim, bool closed) {
   krNQ::OwnedSpline spline(
       nq_bld_bs_kn(dim, nullptr, nullptr, 0, degree, int(breaks.size()) - 1, 0, closed, 0));
@@ -139,7 +139,8 @@ class least_squares_fit {
     return solve(system);
   }
 
-  // With a knot at each point, or for even degrees between any two, which keeps it from swinging.
+  // Passes all points, with a knot at each, or for even degrees between any two, which keeps it
+  // from swinging.
   bool interpolate() {
     std::vector<double> breaks(m_given.begin(), m_given.end());
     if (m_spline->deg % 2 == 0) {

@@ -37,13 +37,13 @@ class curve_evaluator {
   virtual int dimension() const = 0;
 };
 
-// On the evaluator's domain. False if an evaluation fails or the tolerance is not held.
+// Fits an evaluator on its domain. False if an evaluation fails or the tolerance is not held.
 bool sample_and_fit_spline_curve_to_points(const curve_evaluator& source,
                                            const point_fitter_settings& settings,
                                            krNQ::nqCompactSpline& result);
 
-// Through the first and last point and within the tolerance of the others, which have rising
-// parameters; of the tangents only the first and last are read. False for lists that don't fit,
+// Fits a curve through the first and last point, within the tolerance of the others. Parameters
+// rise; of the tangents only the first and last are read. False for lists that don't fit,
 // and, with the last attempt as result, if the tolerance is not held with as many spans as points.
 // Without tangents turn fitDerivatives off; a closed curve then has a slight corner at its ends.
 bool fit_spline_curve_to_points(krNQ::nqCompactSpline& result,
@@ -52,7 +52,7 @@ bool fit_spline_curve_to_points(krNQ::nqCompactSpline& result,
                                 const kr::vector<krLinear::Vector>& tangents, int closure, int dim,
                                 const point_fitter_settings& settings);
 
-// Through the points, with their parameters as knots; a closed one ends in the first point. What
+// A curve through all points, with their parameters as knots; a closed one ends in the first. What
 // freedom the degree leaves goes to the first, then the second derivatives at the ends, then to
 // those inside. A list of derivatives is empty or has one for each point.
 bool fit_interpolating_bspline(int degree, bool closed, int dim,

@@ -85,7 +85,7 @@ parametric_domain approximatedPart(const parametric_domain& domain, double reach
   return {domain.clamp(centre - reach), domain.clamp(centre + reach), false};
 }
 
-// Within a tenth of an end of the approximation behind which the surface goes on.
+// Whether t lies within a tenth of an end of the approximation behind which the surface goes on.
 bool isNearFalseEdge(const parametric_domain& domain, double reach, double t) {
   if (domain.isBounded()) return false;
   const parametric_domain covered = approximatedPart(domain, reach);

@@ -32,7 +32,7 @@ class surface_point_projector : public kr::ReferenceCount {
   virtual bool project(const krLinear::Point& p, double& u, double& v) {
     return m_surface->project(p, u, v);
   }
-  // In closed directions, in the period nearest to the hint.
+  // Gives parameters of closed directions in the period nearest to the hint.
   bool project(const krLinear::Point& p, double& u, double& v, double uHint, double vHint);
 
   // Projectors that search give false for points farther away. Negative: no limit.

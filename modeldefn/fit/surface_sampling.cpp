@@ -77,7 +77,7 @@ class unit_square_fit {
 
   bool hasDomains() const { return m_u.size() > 0 && m_v.size() > 0; }
 
-  // With the knots of `like`, or else with equal spans.
+  // Fits with the knots of `like`, or else with equal spans.
   bool run(const nq_surface* like, int uSpans, int vSpans, nqCompactSurface& result) {
     const int uDegree = m_settings.uDegree, vDegree = m_settings.vDegree;
     const double tolerance = m_settings.tolerance;

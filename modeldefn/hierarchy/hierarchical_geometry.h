@@ -123,7 +123,7 @@ class hierarchical_geometric_mesh
   bool traverse_xform(traversal_base& traversal, bool entering) override;
 };
 
-// With one level of detail; null for null.
+// A mesh with one level of detail; null for null.
 kr::Reference<hierarchical_geometric_mesh> createHierarchicalGeomMesh(krGeom::CompactMesh* mesh);
 
 class hierarchical_light : public hierarchical_leaf<hierarchical_item, light> {

@@ -56,7 +56,7 @@ bool hierarchical_group::mayHold(const hierarchical_item* item) const {
   return true;
 }
 
-// Before the item enters the list.
+// Records this group as a parent. It must be called before the item enters the list.
 void hierarchical_group::link(hierarchical_item& item) {
   if (numInstances(&item) == 0)
     item.m_parents.append({this, 1});
@@ -132,7 +132,7 @@ void hierarchical_group::sendMessage(value_modification& change) const {
   passDown(change);
 }
 
-// Once to each member, the last first. A listener may remove members meanwhile.
+// Sends the change once to each member, the last first. A listener may remove members meanwhile.
 void hierarchical_group::passDown(value_modification& change) const {
   std::vector<const hierarchical_item*> repeated;
   for (int i = getNumItems() - 1; i >= 0; --i) {

@@ -7,7 +7,7 @@
 
 namespace krModelDefn {
 
-// From the back: trees are taken apart in the reverse order of their building.
+// Searches from the back: trees are taken apart in the reverse order of their building.
 int hierarchical_item::findParent(const hierarchical_group* group) const {
   int i = m_parents.size() - 1;
   while (i >= 0 && m_parents[i].group != group) --i;

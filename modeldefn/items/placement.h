@@ -137,7 +137,7 @@ class axis2_placement_3d : public axis2_placement {
   mutable krLinear::Normal m_z;
 };
 
-// From arrays of two or three numbers. Null without a location; without an axis the reference
+// These take arrays of two or three numbers. Null without a location; without an axis the reference
 // direction is not used.
 kr::Reference<axis2_placement_2d> create_axis2_placement_2d(const double* location,
                                                             const double* reference);

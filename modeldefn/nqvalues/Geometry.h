@@ -56,8 +56,8 @@ inline Vec unit(Vec v) {
 }
 // What is left of v without its part along a unit vector.
 inline Vec across(const Vec& v, const Vec& direction) { return v - (v * direction) * direction; }
-// Of the angle between two unit vectors, whichever way they point. The root of 1 - cos² would be
-// noise below 1e-8.
+// The sine of the angle between two unit vectors, whichever way they point. The root of 1 - cos²
+// would be noise below 1e-8.
 inline double sineBetween(const Vec& a, const Vec& b) { return cross(a, b).length(); }
 // For directions that may be missing: a zero vector counts as standing upright on any other.
 inline double sineOrUpright(const Vec& a, const Vec& b) {
@@ -94,7 +94,8 @@ Vec pointAt(const nq_ob* curve, double t);
 CurvePoint evaluate(const nq_ob* curve, double t);
 double closestParameter(const nq_ob* curve, const Vec& point);  // the start when the search fails
 
-// Not null, at most three dimensions, a domain with a length and finite control points.
+// Whether the spline is there and has at most three dimensions, a domain with a length and finite
+// control points.
 bool isSound(const nq_spline* spline);
 inline int pointCount(const nq_spline* spline) { return spline->n + spline->deg; }
 std::vector<Vec> controlPoints(const nq_spline* spline);
@@ -129,10 +130,10 @@ struct SurfacePoint {
   }
   // The step in (u, v) that goes along V's part in the tangent plane; false without that plane.
   bool stepFor(const Vec& V, double* duv) const;
-  // Along V's part in the tangent plane, positive towards Nref.
+  // The curvature along V's part in the tangent plane, positive towards Nref.
   std::optional<double> normalCurvature(const Vec& V, const Vec& Nref) const;
 };
-// As the kernel has it: beyond the domain its last spans go on. `order` is 0 to 2.
+// The point as the kernel has it: beyond the domain its last spans go on. `order` is 0 to 2.
 std::optional<SurfacePoint> evalSurface(const nq_ob* surfaceOrFace, const double* uv, int order);
 
 // The finest tolerance, from `tol` on, that an iteration for a point with these partials can meet.

@@ -134,7 +134,7 @@ class style_index {
   explicit style_index(const style_set* styles);
 
   bool isStyled(const entity* asked) const { return m_first.contains(asked); }
-  // Of the entity's first styled item that has any; null for none.
+  // The styles of the entity's first styled item that has any; null for none.
   const presentation_style_assignment* firstStyle(const entity* asked) const;
 
  private:

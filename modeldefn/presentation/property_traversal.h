@@ -121,7 +121,7 @@ class traversal_of_group : public traversal_of_membership<applied_group_assignme
 
 class traversal_of_texture : public traversal_of_property {
  public:
-  // Of the innermost entity that has one, or null.
+  // The textured item of the innermost entity that has one, or null.
   textured_item* getTexturedItem() const { return m_active.empty() ? nullptr : m_active.back(); }
 
  private:

@@ -22,7 +22,7 @@ class traversal_of_style : public traversal_of_property {
   bool surfaceStyleBoth() const { return state().front == state().back; }
   bool getVisible() const { return state().visible; }
 
-  // Where those come from.
+  // The styled items that these come from.
   const styled_item* getPointStyledItem() const { return state().pointItem; }
   const styled_item* getCurveStyledItem() const { return state().curveItem; }
   const styled_item* getSurfaceStyledItem() const { return state().surfaceItem; }

@@ -28,7 +28,7 @@ class geometric_mesh : public geometric_representation_item {
     m_lod = lod, m_shape = shape, m_numLODs = numLODs, m_numShapes = numShapes;
   }
 
-  // From the space of the meshes to this item's; only replicas have one.
+  // The matrix from the space of the meshes to this item's; only replicas have one.
   virtual const transformation_matrix* getTransformationMatrix() const { return nullptr; }
 
   int dim() const override { return 3; }

@@ -72,7 +72,7 @@ bool geometric_set::dump(dump_file& file, int level, const char* name) const {
   return true;
 }
 
-// By index: a visit may bring the set up to date.
+// Members are visited by index, since a visit may bring the set up to date.
 void geometric_set::traverse_container(traversal_base& traversal) {
   updateSet();
   for (int i = 0; i < m_slots.size(); ++i) {

@@ -42,7 +42,7 @@ class b_spline_surface : public bounded_surface {
   void getVKnots(kr::vector<double>& knots) const;
   void getUKnots(kr::vector<int>& multiplicities, kr::vector<double>& values) const;
   void getVKnots(kr::vector<int>& multiplicities, kr::vector<double>& values) const;
-  // At most one side for each direction.
+  // Which sides the place lies on, at most one for each direction.
   int onDomainEdge(double u, double v, double tolerance) const;
 
   bool isUDomainClosed() const override { return isUClosed(); }

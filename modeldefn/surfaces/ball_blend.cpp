@@ -59,7 +59,7 @@ class blend_skin {
   }
 
  private:
-  // Both contacts lie, within a tenth of the radius, on the ball and beside the spine.
+  // Whether both contacts lie, within a tenth of the radius, on the ball and beside the spine.
   bool touches(const ball_position& ball) const {
     const auto isContact = [&](const Vector& way) {
       return std::max(std::abs(way.length() - m_radius), std::abs(way * ball.tangent)) <=
@@ -105,7 +105,7 @@ class blend_skin {
         &place, &precision, m_radius, arc.angle * m_v.min(), arc.angle * m_v.max(), 2, 0)));
   }
 
-  // Without spans where the arc has no plane.
+  // The arc as a spline, without spans where it has no plane.
   nqCompactSpline sectionOf(const ball_arc& arc) const {
     if (!arc.x.isValid() || !arc.y.isValid()) return {};
     nqCompactSpline section = m_rational ? exactSection(arc) : polynomialSection(arc);

@@ -56,7 +56,7 @@ class conical_surface : public elementary_surface {
   part<plane_angle_measure, forwarding::values> m_semiAngle;
 };
 
-// From the apex on, downward for a negative height. Null without a height or an apex.
+// A cone from the apex on, downward for a negative height. Null without a height or an apex.
 kr::Reference<rectangular_trimmed_surface> createCone(
     const kr::Reference<axis2_placement_3d>& position, double radius, double semiAngle,
     double height);

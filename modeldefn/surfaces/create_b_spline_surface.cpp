@@ -13,7 +13,7 @@ using krNQ::nqCompactSurface;
 
 namespace {
 
-// With all knots 0; without spans if the lists don't fit.
+// A patch with all knots 0; without spans if the lists don't fit.
 nqCompactSurface netOf(const control_points& points, const kr::vector<double>& weights, int uDegree,
                        int vDegree, int uCount, int vCount) {
   if (uDegree < 1 || vDegree < 1 || uCount <= uDegree || vCount <= vDegree ||

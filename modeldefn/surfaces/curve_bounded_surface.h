@@ -8,8 +8,8 @@ namespace krModelDefn {
 // A basis surface, which must not be null, with boundaries on it. They count only when it is made a
 // face: as a surface it is its basis, but never closed, and it can't be fitted. On a basis without
 // a rim, as a sphere, the face lies to the left of its boundaries. Elsewhere they may run either
-// way: unless one of them is an outer_boundary_curve, all are holes in the whole basis. An island in
-// a hole wants a surface of its own. Null ones are left out.
+// way: unless one of them is an outer_boundary_curve, all are holes in the whole basis. An island
+// in a hole wants a surface of its own. Null ones are left out.
 class curve_bounded_surface : public bounded_surface {
  public:
   curve_bounded_surface(const kr::Reference<surface>& basis,
@@ -21,7 +21,7 @@ class curve_bounded_surface : public bounded_surface {
   void appendBoundary(const kr::Reference<boundary_curve>& boundary);
   void replaceBoundaryCurve(int i, const kr::Reference<boundary_curve>& boundary);
   void eraseBoundary(int i);
-  // Of the last outer_boundary_curve; -1 if the edge of the basis serves as one.
+  // The index of the last outer_boundary_curve; -1 if the edge of the basis serves as one.
   int getOuterBoundaryIndex() const;
   bool getIsImplicitOuter() const { return getOuterBoundaryIndex() < 0; }
 

@@ -6,7 +6,8 @@ namespace krModelDefn {
 
 class rectangular_trimmed_surface;
 
-// About the z axis: u is the angle from the x axis, v the height. The normal points outward.
+// A cylinder about the z axis: u is the angle from the x axis, v the height. The normal points
+// outward.
 class cylindrical_surface : public elementary_surface {
  public:
   cylindrical_surface(const kr::Reference<axis2_placement_3d>& position,
@@ -43,7 +44,7 @@ class cylindrical_surface : public elementary_surface {
   part<positive_length_measure, forwarding::values> m_radius;
 };
 
-// All the way round, and half of the height to either side of the placement.
+// A cylinder all the way round, with half of its height to either side of the placement.
 kr::Reference<rectangular_trimmed_surface> createCylinder(
     const kr::Reference<axis2_placement_3d>& position, double radius, double height);
 

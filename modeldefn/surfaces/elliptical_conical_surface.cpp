@@ -102,7 +102,8 @@ void elliptical_conical_surface::eval(double u, double v, Point& p) const {
   eval(u, v, p, su, sv);
 }
 
-// From the eccentric anomaly of the point's direction, by Brent's method within its quadrant.
+// Projects by the eccentric anomaly of the point's direction, by Brent's method within its
+// quadrant.
 bool elliptical_conical_surface::project(const Point& p, double& u, double& v) const {
   const Vector local = toObjectSpace(p - toWorldSpace(center()));
   if (std::abs(local.x) < krLinear::epsilonTol && std::abs(local.y) < krLinear::epsilonTol)

@@ -31,7 +31,7 @@ class elliptical_conical_surface : public surface {
     return majorRadius() * canonicalCosine();
   }  // height per unit of u
 
-  // In the space of the placement.
+  // The centre and axes, in the space of the placement.
   krLinear::Point center() const { return m_ellipse->evalLocation(); }
   krLinear::Normal xAxis() const { return m_ellipse->evalXAxis(); }
   krLinear::Normal yAxis() const { return m_ellipse->evalYAxis(); }

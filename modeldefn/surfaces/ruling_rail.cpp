@@ -50,7 +50,8 @@ nqCompactSpline splineOf(const ruling_rail& rail, curve_fitter& fitter, bool kee
   return spline;
 }
 
-// In space. A point gets the knots and weights of the other side, so that v runs evenly.
+// The patch's edge in space. A point gets the knots and weights of the other side, so that v runs
+// evenly.
 krNQ::OwnedSpline edgeOf(const ruling_rail& rail, const nqCompactSpline& own,
                          const nqCompactSpline& other) {
   krNQ::OwnedSpline edge((rail.path ? own : other).toNQ());

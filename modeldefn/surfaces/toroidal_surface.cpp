@@ -81,8 +81,9 @@ void toroidal_surface::eval(double u, double v, Point& p) const {
   toroidal_surface::eval(u, v, p, su, sv);
 }
 
-// In the half plane through p. A tube that crosses the axis reaches into it from the other side as
-// well; that arc is the inner part of a spindle torus. Without the mark the nearer one counts.
+// The foot lies in the half plane through p. A tube that crosses the axis reaches into it from the
+// other side as well; that arc is the inner part of a spindle torus. Without the mark the nearer
+// one counts.
 bool toroidal_surface::project(const Point& p, double& u, double& v) const {
   const Vector local = frame().toLocal(p);
   const double major = m_major->eval(), radius = std::hypot(local.x, local.y);

@@ -78,7 +78,7 @@ bool isDegenerate(const nq_spline& piece, double size) {
   return isSmallerThan(piece, size) || (piece.n == 1 && piece.first->kn == piece.end->kn);
 }
 
-// Between the ends of a piece, with its parameters; null if they are within the tolerance.
+// A line between the ends of a piece, with its parameters; null if they are within the tolerance.
 nq_spline* newChord(const nq_spline& piece, double tolerance) {
   const double *start = piece.first->crd, *end = nq_cnd_bs_right(&piece)->crd;
   const auto isNear = [&](double a, double b) { return std::abs(a - b) < tolerance; };

@@ -124,8 +124,8 @@ class wire_shell : public topological_representation_item {
   member_list<loop> m_loops;
 };
 
-// By how often the edges of all bounds are used: 1 if the faces enclose a region, 0 if they leave
-// it open or are polygons, -1 if they make no sense as one.
+// Told by how often the edges of all bounds are used: 1 if the faces enclose a region, 0 if they
+// leave it open or are polygons, -1 if they make no sense as one.
 int is_closed_region(const reference_list<face>& faces);
 
 }  // namespace krModelDefn

@@ -39,7 +39,7 @@ class Constraint {
   virtual void get_param(double* out) { std::copy_n(param, 2, out); }
   // The CVs that weigh most at the parameter; first is above last when it is not in the domain.
   virtual void get_affected_cvs(int* first, int* last) = 0;
-  // From one CV, or two for a tangent, up to the order.
+  // Limits the number of affected CVs: from one, or two for a tangent, up to the order.
   virtual void fix_num_affected_cvs() = 0;
   virtual void initialize() = 0;  // the targets become the present shape
   // Whether the solved geometry comes to `pos`, also by chance where the constraint was left out.

@@ -17,8 +17,8 @@ bool hasFiniteTargets(const Constraint* c) {
   return nqv::isFinite(Vec(c->pos) + (c->has_tangent() ? c->magn * Vec(c->dir) : Vec()));
 }
 
-// From corner to corner of a box round the control points and the targets, and on along tangents,
-// which may be pulled much longer than the shape.
+// How far an edit may reach: from corner to corner of a box round the control points and the
+// targets, and on along tangents, which may be pulled much longer than the shape.
 double extentOf(const nq_ob* geom, const kr::list<Constraint*>& constraints) {
   krLinear::Range3d box;
   if (const nq_mmbox* cvs = nq_box(geom)) box.set(cvs->min, cvs->max);

@@ -21,9 +21,9 @@ using krLinear::Vector;
 
 namespace {
 
-// In (u, v), from the origin on. Places that the ray passes within the tolerance count when it hits
-// none: on a small part they may lie well before the hit. A tree that is given is built at the
-// first ray and kept.
+// The places in (u, v) that a ray hits, from its origin on. Places that the ray passes within the
+// tolerance count when it hits none: on a small part they may lie well before the hit. A tree that
+// is given is built at the first ray and kept.
 std::vector<Point2> castRay(const Point& origin, const Vector& dir, const nq_surface* surface,
                             double tolerance, nq_spa_tr** tree) {
   std::vector<Point2> places;

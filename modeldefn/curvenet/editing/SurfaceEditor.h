@@ -26,7 +26,7 @@ class SurfaceEditor : public ObjectEditor {
   ObjectEditorEdgeConstraintType get_edge_constraint_type(int edge) const;
 
   void update_constraint_dir(Constraint* constraint, const double* dir, double scale) override;
-  // In u and in v, without the rows that stay.
+  // Counted in u and in v, without the rows that stay.
   void get_constraint_affected_cvs(Constraint* constraint, int* first, int* last) override;
   void save_revertPositions() override { m_saved = m_surface; }
   void revert_savedPositions() override;

@@ -35,8 +35,8 @@ double longestEdge(const Ring& ring) {
   return longest;
 }
 
-// At least three, equally far apart. None without a length or a spacing, and when there would be
-// more than a mesh can hold.
+// Frames along the path: at least three, equally far apart. None without a length or a spacing, and
+// when there would be more than a mesh can hold.
 Frames framesAlong(const krNQ::nqCompactSpline& path, double tolerance, double spacing,
                    const Vector& up) {
   constexpr double kMostSteps = 1e8;

@@ -66,7 +66,7 @@ nq_spline* splineOf(const krGeom::Polyline& polyline) {
   return curve.toNQ();
 }
 
-// Into coordinates whose z runs along the direction.
+// Leads into coordinates whose z runs along the direction.
 krLinear::AffineMatrixFlt viewAlong(const Normal& direction) {
   const Normal y(direction.orthogonalVector());
   krLinear::AffineMatrix frame;

@@ -26,8 +26,8 @@ constexpr double kFullSize = 100;
 // get free ends, and all of it would be trimmed away.
 constexpr double kSnapShare = 0.001;
 
-// Along the diagonal from its first corner, unless it is hollow there or has a corner on a straight
-// side.
+// Cuts a quad along the diagonal from its first corner, unless it is hollow there or has a corner
+// on a straight side.
 bool cutQuad(krGeom::TopoMesh& mesh, TopoMeshFace face) {
   if (face.numVertices() != 4) return false;
   kr::vector<krLinear::Point> corners;

@@ -24,7 +24,7 @@ std::vector<T*> danglingOf(const kr::set<T*, ById>& all) {
   return dangling;
 }
 
-// Of a closed curve what lies behind its last reference and before its first; else nothing.
+// What of a closed curve lies behind its last reference and before its first; else nothing.
 OwnedSpline stretchAcrossSeam(const Curve& curve) {
   const nq_spline* spline = curve.spline.get();
   if (nq_q_bs_clsd(spline) != 1) return {};

@@ -55,7 +55,8 @@ class CNetFace {
   int NVfixed() const { return m_fixedSpans[1]; }
   void NVfixed(int spans) { m_fixedSpans[1] = spans; }
 
-  // Over the unit square. The setters take the surface over and delete the old one.
+  // The face's surfaces, over the unit square. The setters take the surface over and delete the old
+  // one.
   nq_surface* QuinticBezier() const { return m_quintic; }
   void QuinticBezier(nq_surface* patch) { m_quintic.reset(patch); }
   nq_surface* FinalSurface() const { return m_final; }
@@ -113,7 +114,8 @@ class CNetFace {
   // Whether that one of them is to be tangent to a neighbour with a patch.
   bool CornerAdjacencyAllowed(int corner, int which) const;
   std::optional<NormalPartials> SrfCornerNorm(int corner) const;  // of the quintic patch
-  // At a pole the limit from the side of the rising parameter, with partials zero.
+  // The normal with its partials; at a pole the limit from the side of the rising parameter, with
+  // partials zero.
   static std::optional<NormalPartials> calcSrfN_Nu_Nv(const SurfacePoint& at);
 
   // All are false or null for a null segment.

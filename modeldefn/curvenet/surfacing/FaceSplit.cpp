@@ -56,8 +56,8 @@ std::optional<Vec> cornerNormal(const CNetFaceInfo& face, const CNetSegmentInfo*
   return {};
 }
 
-// From the neighbour's normal to the face's own, at an end of a segment that they share. Nothing
-// where one of them has no corner.
+// The way from the neighbour's normal to the face's own, at an end of a segment that they share.
+// Nothing where one of them has no corner.
 std::optional<Vec> creaseAt(const CNetInterface& infos, const CNetSegmentInfo* segment,
                             const CNetVertexInfo* end, const Vec& up) {
   std::optional<Vec> own, other;

@@ -67,7 +67,8 @@ bool changesSides(const nq_surface* surface, int direction, Crossing a, Crossing
   return false;
 }
 
-// Only what is sure counts: steep saddles and twisted strips turn as far, but on a longer way.
+// Whether the surface is folded. Only what is sure counts: steep saddles and twisted strips turn as
+// far, but on a longer way.
 bool isFolded(const nq_surface* surface) {
   constexpr int kLines = 16, kWay = kLines / 4;
   Crossing grid[kLines][kLines];

@@ -49,7 +49,7 @@ class Writer {
     }
   }
 
-  // In the order in which they were first named, not in that of their addresses.
+  // Writes the objects in the order in which they were first named, not in that of their addresses.
   template <class T>
   void records(const kr::set<T*>& objects) {
     std::vector<std::pair<int, const T*>> sorted;

@@ -22,7 +22,7 @@ std::optional<EndNormal> EdgeSegmentEndNorm(const CNetFace& face, int side, int 
 std::optional<EndNormal> EdgeSegmentEndTwinNorm(const CNetFace& face, int side, int segment,
                                                 CNetEnd end);
 
-// Over the side's parameter. Both are null when some segment's end has no normal.
+// Normals over the side's parameter. Both are null when some segment's end has no normal.
 struct NormalCurves {
   nqv::OwnedCurve normal;  // not of unit length; for where no neighbour has a surface yet
   // What turns a neighbour's normals into the face's own at the corners. It fades within about a

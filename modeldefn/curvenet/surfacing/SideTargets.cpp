@@ -34,7 +34,7 @@ class SideSampler {
   double maxCorrection() const { return m_maxCorrection; }
 
  private:
-  // At a corner of the side.
+  // What the patch has at a corner of the side.
   struct Corner {
     Vec crossDerivative, chord;  // of the side that leaves there
     Vec extraTwist;              // of the quintic patch over the Coons patch

@@ -91,7 +91,7 @@ OwnedSpline isoCurveUpTo(const nq_surface* patch, const krLinear::Vector2& end) 
   return hermiteSpline(parameters, samples);
 }
 
-// From each split point to the centre; empty on failure.
+// Curves from each split point to the centre; empty on failure.
 std::vector<OwnedSpline> buildSplitCurves(const std::array<OwnedSpline, 3>& outline,
                                           const std::array<SplitPoint, 3>& splits) {
   const std::array<TriangleSide, 3> sides = withNormals(outline, splits);

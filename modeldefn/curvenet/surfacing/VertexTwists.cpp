@@ -157,7 +157,7 @@ bool hasEqualHalves(const TwistFan& fan, std::span<const Passage> passages) {
   return true;
 }
 
-// Without a solution for the whole loop, runs of three and two corners are solved on their own.
+// Where the whole loop has no solution, runs of three and two corners are solved on their own.
 bool solveInRuns(TwistFan& fan) {
   const int count = int(fan.twists.size());
   for (int start = 0, length; start < count; start += length) {

@@ -145,7 +145,7 @@ struct Neighbours {
   const BlendPoint &a, &b;  // the point itself at an end of the chain
 };
 
-// Along the chords to its neighbours: 1, but for uniform parameters.
+// The speed at a point along the chords to its neighbours: 1, but for uniform parameters.
 double chordSpeedAt(const BlendPoint& point) {
   const auto [a, b] = Neighbours(point);
   return (nq_v_dist(a.position, point.position, 3) + nq_v_dist(point.position, b.position, 3)) /

@@ -13,7 +13,8 @@ using Derivatives = std::array<krLinear::Vector, BlendPoint::kHighestOrder + 1>;
 
 Derivatives derivativesOf(const nq_spline* curve, double t, int order);
 
-// On a surface, without a curve or tangent to follow: the first solution picks the direction.
+// Whether the point lies on a surface, without a curve or tangent to follow: the first solution
+// picks the direction.
 inline bool choosesDirection(const BlendPoint& point) {
   return point.surface && !point.uvCurve && point.tangentMode == BlendPoint::kNoTangent;
 }

@@ -45,7 +45,7 @@ struct Cubic {
   }
 };
 
-// With the arms of a circular arc that turns as much.
+// A cubic with the arms of a circular arc that turns as much.
 Cubic zs_msf_arc_bez_arms(const SectionPair& ends) {
   const auto& [start, end] = ends;
   const double halfTurnCosine = std::sqrt(std::max(1 - start.D * end.D, 0.0) / 2);

@@ -29,7 +29,8 @@ std::optional<EdgePoint> edgeEnd(const nq_tedge* edge, int end) {
   return edgePointAt(edge, domainOf(nq_edge_of_te(edge)).at(end != (edge->rev != 0)));
 }
 
-// In a corner, the edge that stands more across the rail's tangent T; none within 10 degrees of it.
+// Chooses, in a corner, the edge that stands more across the rail's tangent T; none within 10
+// degrees of it.
 std::optional<EdgePoint> zs_msf_eAlign_edge_choice(const Vector& T, double tol,
                                                    const nq_tedge* edge, double t) {
   std::optional<EdgePoint> best = edgePointAt(edge, t);

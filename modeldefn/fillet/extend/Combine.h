@@ -23,7 +23,8 @@ int zs_msf_find_mult_knot_u(const nq_surface* S, int end, double uLimit, double*
 
 namespace msf {
 
-// Either of the first two, for a body whose piece lies at its start (0) or end (1).
+// Does what either of the first two functions does, for a body whose piece lies at its start (0) or
+// end (1).
 nq_surface* combineAtEnd(int end, bool testOnly, const nq_surface* body, const nq_surface* piece,
                          double tol);
 

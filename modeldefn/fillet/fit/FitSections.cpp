@@ -85,8 +85,8 @@ void placeProbes(const zs_msf_header* header, FitSections& all) {
   all.far_share = 1;
 }
 
-// At a crease or a wrong contact no smooth surface has the section's normal, and a fit would
-// spend its spans in vain.
+// Leaves out sections whose normal the fit cannot have: at a crease or a wrong contact no smooth
+// surface has the section's normal, and a fit would spend its spans in vain.
 void leaveOutMisfits(FitSections& all, double angle_tol) {
   const double limits[] = {2 * angle_tol, 10 * angle_tol};
   for (int i = 3; i < all.size() - 3; ++i) {

@@ -63,8 +63,8 @@ struct FitSections {
   }
 };
 
-// Of a header with sections of a known degree. With `verifyNormals`, sections are left out whose
-// neighbours show that the fillet cannot have their normal.
+// The sections of a header, whose degree must be known. With `verifyNormals`, those are left out
+// whose neighbours show that the fillet cannot have their normal.
 FitSections gatherSections(const zs_msf_header* header, bool verifyNormals);
 
 // Every n-th section and the last, of which only the positions count.

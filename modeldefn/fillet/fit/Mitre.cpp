@@ -66,7 +66,7 @@ class Leg {
     const Vector velocity = pointOf(D, k);
     return across(pointOf(D2, k), unit(velocity)) / velocity.length2();
   }
-  // So far beyond the joint.
+  // Keeps the bend of row k so far beyond the joint.
   void keepBend(int k, double way) {
     m_changes[k].bend = bendOf(k);
     m_changes[k].bentWay = way;
@@ -91,7 +91,7 @@ class Leg {
     m_changes[k].start = start;
   }
 
-  // Within tol, for which the piece may get more knots.
+  // Draws the changed piece within tol, for which the piece may get more knots.
   bool redraw(const double* joint, double tol) {
     constexpr int kMostRounds = 5;
     if (std::ranges::none_of(m_changes, &Change::by)) return true;

@@ -477,8 +477,8 @@ class SurfaceFit {
     return meets ? joint : std::nullopt;
   }
 
-  // At a corner of its rail a fillet closes in a mitre. A lesser kink parts the sections by as much
-  // as they turn in it.
+  // Whether the fillet is a ring. At a corner of its rail one closes in a mitre. A lesser kink
+  // parts the sections by as much as they turn in it.
   bool isClosed() const {
     const double* ends[] = {m_sections.vectors.front(), m_sections.vectors.back()};
     const double gap = zs_msf_fit_xse_dist(ends[0], ends[1], m_sections.nd);

@@ -39,7 +39,7 @@ int zs_msf_ff_shoulder_test(zs_msf_header* header);
 
 namespace msf {
 
-// In which direction the sections leave a rail.
+// The direction in which the sections leave a rail.
 struct Leaving {
   // 1 at right angles; 2 along the iso-lines if the rail follows one, else as `fallback` says. Any
   // other: towards the other rail, unless that passes to the other side of this one; then to one

@@ -34,7 +34,7 @@ Approach zs_msf_line_line_dist(const nq_spline* one, const nq_spline* other) {
   return {found.distance, a.at(found.t1), b.at(found.t2)};
 }
 
-// At an end of either, or near t1 and t2.
+// The nearest approach of two curves: at an end of either, or near t1 and t2.
 Approach zs_msf_crv_crv_dist(const nq_spline* one, const nq_spline* other, double t1, double t2) {
   if (one->deg == 1 && other->deg == 1) return zs_msf_line_line_dist(one, other);
   Approach best{INFINITY};

@@ -46,7 +46,8 @@ struct Approach {
   double t1 = 0, t2 = 0;
 };
 
-// With fractions of the segments. Of pairs that are equally near, the one nearest to one's start.
+// How near two segments come, with the fractions of both there. Of pairs that are equally near, the
+// one nearest to one's start.
 Approach zs_msf_seg_seg_dist(const Segment& one, const Segment& other);
 
 }  // namespace msf

@@ -126,7 +126,7 @@ class GapSection {
     return true;
   }
 
-  // Before the contact is known.
+  // How far the section is to turn, as a guess before the contact is known.
   double expectedTurn() const {
     return m_gap->angle_mode == kAgainstPrimary ? pi - m_first.theta : m_angle;
   }
@@ -205,7 +205,7 @@ class GapSection {
     bool tooWide() const { return contact && excess > 0; }
   };
 
-  // With the contact s ahead of the primary's. `seed` follows the contacts found.
+  // The gap with the contact s ahead of the primary's. `seed` follows the contacts found.
   Trial zs_msf_panelGap_gap_at_offset(double s, std::optional<UV>& seed) const {
     const Vector P = m_first.start() + s * m_first.tangent;
     UV uv = seed.value_or(UV{});

@@ -62,7 +62,7 @@ struct Samples {
   std::vector<double> u, degrees;
 };
 
-// None when an end has no parting line.
+// How the sections turn along the rail; none when an end has no parting line.
 Samples sampleTurns(const zs_msf_header* header) {
   const zs_msf_xsection *first = header->xsections->first, *last = header->xsections->last();
   Samples samples;

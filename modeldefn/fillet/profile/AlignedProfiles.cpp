@@ -78,7 +78,8 @@ double railParameterNear(const zs_msf_header* header, int side, const Vector& P)
   return nearestOnEdge(header->filSrf, side, P).u;
 }
 
-// At a side with `curved` it takes the surface's first and second derivative. Null on failure.
+// A profile between the sides. At one with `curved` it takes the surface's first and second
+// derivative. Null on failure.
 nq_spline* zs_msf_profile_from_aligned_srf(zs_msf_header* header, const nq_surface* aligned,
                                            double t, const std::array<bool, 2>& curved) {
   SurfacePoint edge[2];  // with Sv into the fillet

@@ -98,7 +98,7 @@ struct GivenCurve {
   const nq_spline* spline;
   int reversed;
 
-  // Over [0, 1], with at least that degree.
+  // A copy of the curve over [0, 1], with at least that degree.
   nq_curve* copy(int degree = 1) const {
     nq_spline* own = nq_bs_copy(spline);
     if (own->deg < degree) nq_set_deg_bs(own, degree);
@@ -108,7 +108,7 @@ struct GivenCurve {
   }
 };
 
-// Over [0, 1] in both directions; null on failure.
+// A fillet over [0, 1] in both directions; null on failure.
 nq_surface* filletBetween(nq_ob* const (&srfs)[2], const GivenCurve (&rails)[2],
                           const GivenCurve (&profiles)[2], ProfileInput in) {
   const krNQ::OwnedCurve ownRails[] = {krNQ::OwnedCurve(rails[0].copy()),

@@ -12,7 +12,7 @@ namespace {
 
 constexpr int kNoSections = -2, kUpsideDown = 2;
 
-// Of a fillet with sections: whether they leave a side to which they are tangent forwards here and
+// Whether the sections of a fillet leave a side to which they are tangent forwards here and
 // backwards there, so that it would have a cusp between these.
 bool turnsOver(const zs_msf_header* header) {
   for (int side : {0, 1}) {

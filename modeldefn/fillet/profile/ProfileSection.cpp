@@ -56,7 +56,7 @@ void placeBySurfaceFrame(zs_msf_xsection* x, Frame from, const Station& to) {
   store(to.at[1].P, x->point(1));
 }
 
-// At a fraction of the chord; its axes are the chord and the rails' blended tangents.
+// The frame at a fraction of the chord; its axes are the chord and the rails' blended tangents.
 std::optional<Frame> chordFrame(const Station& station, double t) {
   const Vector along = unit(station.chord());
   Vector ahead = across((1 - t) * station.at[0].T + t * station.at[1].T, along);

@@ -32,8 +32,8 @@ int zs_msf_freeRail_split_piece(zs_msf_header* header, int side, zs_msf_freeRail
 // A closed rail starts at u from now on: 0, or -1 outside the rail.
 int zs_msf_freeRail_set_start(zs_msf_header* header, int side, double u);
 
-// Of k samples of a side, or of each of its pieces, the one nearest to its partner: 1 and both
-// parameters, else 0 and -1.
+// Finds, of k samples of a side or of each of its pieces, the one nearest to its partner: 1 and
+// both parameters, else 0 and -1.
 int zs_msf_freeRail_find_start_pair(const zs_msf_header* header, int side, int rule, int k,
                                     int perPiece, double* us, double* ut);
 // Starts both closed rails at partners. 1, 0 for sideOpt 0 or an open rail, -1 without partners.

@@ -25,7 +25,7 @@ double partnerOf(double side1, std::span<const UPair> pairs) {
   return Interval{pairs[j].side0, pairs[j + 1].side0}.at(fraction);
 }
 
-// None unless both tables are there and equally long.
+// The rows of both tables as pairs; none unless both tables are there and equally long.
 std::vector<UPair> pairsOf(const nq_cpl* A, const nq_cpl* B) {
   std::vector<UPair> pairs;
   if (!A || !B || A->n != B->n) return pairs;

@@ -59,7 +59,7 @@ void zs_msf_tube_data_dbl(zs_msf_header* header);
 void zs_msf_railWall_data_dbl(zs_msf_header* header);
 void zs_msf_panelGap_data_dbl(zs_msf_header* header);
 void zs_msf_panelGap_partingLineFun_dbl(zs_msf_header* header);
-// Without effect on a header that is no panel gap; reading then gives -1 and 0 to 1.
+// Has no effect on a header that is no panel gap; reading then gives -1 and 0 to 1.
 void zs_msf_panelGap_set_valid_uRange(zs_msf_header* header, double u0, double u1);
 int zs_msf_panelGap_get_valid_uRange(const zs_msf_header* header, double* u0, double* u1);
 zs_msf_align_data* zs_msf_bld_align_data();

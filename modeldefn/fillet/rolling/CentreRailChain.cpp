@@ -110,7 +110,7 @@ OwnedSpline asOneSpline(const nq_curve* curve) {
   return OwnedSpline(joined && joined->n == 1 ? nq_bs_copy(joined->first) : nullptr);
 }
 
-// Only the last stretch is bent, which is so short that the curve moves by `most` at the end.
+// Bends only the last stretch, which is so short that the curve moves by `most` at the end.
 void turnEndTowards(zs_msf_cenRail_piece* piece, const RailPoint& end, const RailPoint& next,
                     double most) {
   OwnedSpline spline = asOneSpline(piece->crv);

@@ -30,7 +30,7 @@ int zs_msf(int nsrf0, nq_ob* const* srfs0, const int* flips0, int nsrf1, nq_ob* 
            int fit_u_degree, int fit_join_mode, int bez, int clip, const double* clip_range,
            zs_msf_header** header);
 
-// Only stores the arguments and frees what they undo: 1 for a header that existed, 0 for a new one.
+// Stores the arguments, and frees what they undo: 1 for a header that existed, 0 for a new one.
 int zs_msf_init(int nsrf0, nq_ob* const* srfs0, const int* flips0, int nsrf1, nq_ob* const* srfs1,
                 const int* flips1, int reset, double dist_tol, double angle_tol, double radius,
                 const nq_spline* radius_law, int chordType, double chord, int xsectType,

@@ -5,7 +5,8 @@
 // The centre rail of a round edge: the ball's own path where that clearly belongs to the given
 // edges, else the edges themselves. Its `kind` is 1, or 2 when it runs against them.
 
-// As zs_msf_cenRail_bld; 0 too for an edge that is none or names no surface of the header.
+// Builds the rail as zs_msf_cenRail_bld does; 0 too for an edge that is none or names no surface of
+// the header.
 int zs_msf_round_cenRail_bld(zs_msf_header* header, nq_ob* const* srfs0, nq_ob* const* srfs1, int n,
                              const nq_curve* const* crvs, const int* idx0,
                              const nq_curve* const* uv0, const int* idx1,

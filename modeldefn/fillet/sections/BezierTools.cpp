@@ -53,8 +53,8 @@ struct Jet {
   Vector D1, D2, D3;
 };
 
-// Of the curve in which the plane with the normal B, along the step a, cuts the surface. In (u, v)
-// it is a t + b t^2 / 2 + ..., with b such that it stays in the plane.
+// The jet of the curve in which the plane with the normal B, along the step a, cuts the surface. In
+// (u, v) it is a t + b t^2 / 2 + ..., with b such that it stays in the plane.
 Jet normalSection(const nq_ob* srf, const double* uv, const double* a, const Vector& B) {
   double d[10][3] = {}, b[2];
   nq_eval2_3(uv[0], uv[1], srf, d[0], d[1], d[2], d[3], d[4], d[5], d[6], d[7], d[8], d[9]);

@@ -15,7 +15,7 @@ int zs_msf_xse_calc_u(zs_msf_header* header, zs_msf_multiSrf_srf* only_srf0,
 
 namespace msf {
 
-// With the header's size, on any surfaces; null when there is none.
+// The section at u with the header's size, on any surfaces; null when there is none.
 OwnedSection sectionAt(zs_msf_header* header, double u, const zs_msf_xsection* before = nullptr,
                        const zs_msf_xsection* behind = nullptr);
 

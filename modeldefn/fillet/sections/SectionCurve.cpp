@@ -180,7 +180,8 @@ class SectionShaper {
     if (!mode && continuesNeighbour(m_header)) zs_msf_xse_blend_filSrf_isos(m_header, m_x);
   }
 
-  // Beyond a rail's end, where there is no surface to ask, it stays what it was at that end.
+  // The side's curvature. Beyond a rail's end, where there is no surface to ask, it stays what it
+  // was at that end.
   std::optional<double> curvatureAtRailEnd(int side) const {
     const ScopedValue onlyThisSide(m_header->xsectType, side ? kG2OnSide1 : kG2OnSide0);
     const SectionEnd& end = m_frame.ends[side];
@@ -226,7 +227,7 @@ class SectionShaper {
   int m_type, m_degree;
 };
 
-// By how much the profile behind a corner is turned from the mirror image of the one before it.
+// How much the profile behind a corner is turned from the mirror image of the one before it.
 double turnAtCorner(const RailFrame& before, const RailFrame& behind) {
   const Vector mitre = unit(unit(before.dP) + unit(behind.dP));
   const Vector mirrored = before.N - 2 * (before.N * mitre) * mitre;

@@ -328,7 +328,7 @@ class Densifier {
     return {cv(x, 0), cv(x, 1), hasCentre ? Vector(x->centre) : Vector()};
   }
 
-  // Of the sections before, in the middle of and behind a gap.
+  // Judges a gap by the sections before it, in its middle and behind it.
   Gap zs_msf_xse_mid_ok(const Lines (&at)[3]) const {
     for (size_t i = 0; i < at[0].size(); ++i)
       if (const Gap gap = zs_msf_pt_seg_dev(at[0][i], at[2][i], at[1][i], m_tol); gap != Gap::kFine)

@@ -11,7 +11,7 @@ using namespace msf;
 
 namespace {
 
-// Over [0, 1], with `spoke` from the apex to its middle.
+// An arc over [0, 1], with `spoke` from the apex to its middle.
 krNQ::OwnedCurve arcAbout(const Vector& apex, const Vector& axis, const Vector& spoke) {
   krNQ::OwnedCurve arc(nq_crv_carc_ang(Triple(apex), Triple(axis), spoke.length(),
                                        Triple(apex + spoke), -30 * kDegree, 30 * kDegree, 3));

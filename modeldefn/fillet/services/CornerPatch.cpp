@@ -121,7 +121,8 @@ OwnedSpline lengthened(const Arcs& arcs, const Vector& centre, const Vector& alo
   return curve;
 }
 
-// With u for the turn and v along the arc, of which `own` is the part that it covers itself.
+// A surface of revolution with u for the turn and v along the arc, of which `own` is the part that
+// it covers itself.
 OwnedSurface revolve(const Arcs& arcs, double tol, Interval* own) {
   const Vector A = arcs[0].at(0), B = arcs[0].at(1), C = arcs[1].at(1);
   const Vector normalA = unit(cross(arcs[0].tangentAt(0), arcs[2].tangentAt(1)));
@@ -151,7 +152,7 @@ struct Patch {
   double gap = 0, sine = 0;  // to the fillets, along the edges
 };
 
-// Between two given corners.
+// The edge of the patch along an arc, between two given corners.
 OwnedCurve pullBack(const Arc& arc, const nq_surface* srf, const double* from, const double* to) {
   constexpr int kFreeEnd = 3, kOwnParameters = 3;
   const krNQ::Owned<nq_cpl> points(nq_bld_cpl(nullptr, nullptr, 0, 2));
@@ -218,7 +219,8 @@ void measure(Patch& patch, const Arcs& arcs) {
     }
 }
 
-// From a sphere that is too far off, the fillets' tangents would dent the patch.
+// What is then bent to the fillets: a round patch, or a flat one where that is too far off. From
+// such a sphere the fillets' tangents would dent the patch.
 Patch startOf(const Arcs& arcs, double tol) {
   constexpr double kNearlyRound = 1 * kDegree;
   Patch round = roundPatch(arcs, tol);
@@ -290,8 +292,8 @@ bool bendToFillets(Patch& patch, const Arcs& arcs, int spans, double stiffness) 
   return true;
 }
 
-// As stiff as the tolerances allow. Where the fillets' ends don't fit together, a soft patch would
-// get ripples for little gain. Without a surface on failure.
+// A patch as stiff as the tolerances allow. Where the fillets' ends don't fit together, a soft
+// patch would get ripples for little gain. Without a surface on failure.
 Patch patchBetween(const Arcs& arcs, double tol, double ang_tol) {
   constexpr struct {
     int spans;

@@ -39,8 +39,8 @@ class ChangeSearch {
   }
   ~ChangeSearch() { zs_msf_undup_rail_srfs(m_header); }
 
-  // With `betweenSections`, a contact that leaves its side while the other changes too makes a
-  // change without a transition.
+  // Finds the changes of surface. With `betweenSections`, a contact that leaves its side while the
+  // other changes too makes a change without a transition.
   std::vector<Change> find(double tol, double min_len, bool betweenSections) {
     const ContactLengths lengths(m_header);
     const zs_msf_xsection_ring& ring = *m_header->xsections;

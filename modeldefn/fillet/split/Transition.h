@@ -17,8 +17,9 @@ struct Transition {
   OwnedSection before, behind;  // next to it; null where the given section is as near
 };
 
-// Between `prev` and the section behind it. The two sections come as near each other as tol, or
-// else a thousandth of the way. `contacts` is for a tube that cuts its surfaces, else null.
+// Finds where, between `prev` and the section behind it, the surface changes. The two sections come
+// as near each other as tol, or else a thousandth of the way. `contacts` is for a tube that cuts
+// its surfaces, else null.
 Transition zs_msf_xse_srf_transition(zs_msf_header* header, int selector, double tol,
                                      const zs_msf_xsection* prev, TubeContacts* contacts);
 

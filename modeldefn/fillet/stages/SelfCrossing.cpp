@@ -44,7 +44,8 @@ std::vector<Cell> cellsOf(const nq_srfl* surfaces) {
   return cells;
 }
 
-// Not near the border, where cells touch, too, that lie round a point or at a ring's joint.
+// Whether a way passes through the triangle ABC, but not near its border, where cells touch, too,
+// that lie round a point or at a ring's joint.
 bool passes(const Vector& from, const Vector& to, const Vector& A, const Vector& B,
             const Vector& C) {
   constexpr double kInside = 1e-3;
@@ -75,7 +76,8 @@ Vector directionOf(const std::vector<Cell>& cells) {
 
 }  // namespace
 
-// In their order along one direction, a cell meets only those that begin before it ends.
+// Cells are compared in their order along one direction: a cell meets only those that begin before
+// it ends.
 bool crossThemselves(const nq_srfl* surfaces) {
   if (!surfaces) return false;
   std::vector<Cell> cells = cellsOf(surfaces);

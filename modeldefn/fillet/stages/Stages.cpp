@@ -15,7 +15,7 @@
 namespace msf {
 namespace {
 
-// As zs_msf_extend_and_refit. Ends that are done stay, worthwhile or not.
+// Extends the ends as zs_msf_extend_and_refit does. Ends that are done stay, worthwhile or not.
 int extendEnds(zs_msf_header* header, const Extension& extension, int done, int* warned) {
   if (extension.type == 0 || header->extended_ends == kNoEnd) return 0;
   const int worthwhile =

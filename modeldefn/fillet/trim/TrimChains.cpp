@@ -60,7 +60,7 @@ class TrimPiece {
     return pointOn(surfaceOf(m_entry), uv[0], uv[1]);
   }
 
-  // Not a number when there is none.
+  // The u at that fraction; not a number when there is none.
   double uAt(double fraction) const {
     double u = NAN;
     zs_msf_filSrf_rail_u_of_pt(Triple(zs_msf_pcrv_pt_3d(fraction)), m_header->filSrf, m_side, &u);

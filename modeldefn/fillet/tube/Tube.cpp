@@ -95,7 +95,8 @@ int endsThatRunOn(const zs_msf_header* header) {
                   includesEnd(header->extended_ends) && runsOn(1));
 }
 
-// With fewer the arc is more than 1 % off. A profile of degree 1 is meant to have corners.
+// The least spans of a round arc, since with fewer it is more than 1 % off. A profile of degree 1
+// is meant to have corners.
 int spansOfRoundArc(const TubeShape& shape) {
   constexpr double kDegreesPerSpan[] = {60, 90, 180, 360};
   if (shape.degree < 2) return 1;

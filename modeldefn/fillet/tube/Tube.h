@@ -5,10 +5,10 @@
 // Tubes: an arc of a circle, swept along a rail. With the surface's normal N and B = N x tangent,
 // the centre is the rail's point + r (w0 N + w1 B), and angles count in degrees from -N towards B.
 
-// Along a rail on surfaces; see zs_msf_init_1rail for these and the header. auto_arc 1 takes the
-// part of the circle above the surfaces and 2 that below them, each with 10 degrees to spare, in
-// place of the given angles. At a corner of the rail the tube has a mitre. `spans` are raised where
-// the circle would not be round.
+// A tube along a rail on surfaces; see zs_msf_init_1rail for these and the header. auto_arc 1 takes
+// the part of the circle above the surfaces and 2 that below them, each with 10 degrees to spare,
+// in place of the given angles. At a corner of the rail the tube has a mitre. `spans` are raised
+// where the circle would not be round.
 //
 // 1 built, 0 nothing had changed. -1 bad surfaces or rail (the header is freed), -2 no such
 // profile, -3 no sections, -4 no surface, -5 no extension, -8 the circle misses the surfaces.

@@ -7,8 +7,8 @@
 
 // Where the boundary of the surfaces of side 0 pierces a tube on them.
 
-// Of the crossings on one side of the tube (as zs_msf_non_tan_tube_pt_LR tells it; 2: on either),
-// the one with the least (end 0) or greatest u. 1 with the tube's (u, v) there, the entry, and its
+// Finds, on one side of the tube (as zs_msf_non_tan_tube_pt_LR tells it; 2: on either), the
+// crossing with the least (end 0) or greatest u. 1 with the tube's (u, v) there, the entry, and its
 // trimming edge or, of a bare surface, the number of its edge. Else 0, null, null and -1.
 int zs_msf_non_tan_tube_find_edge(const nq_surface* tube, const zs_msf_header* header, int side,
                                   int end, double* uv, zs_msf_multiSrf_srf** entry, nq_tedge** edge,

@@ -36,14 +36,14 @@ std::vector<krNQ::OwnedSpline> smoothStretches(const nq_spline* curve) {
   return stretches;
 }
 
-// At the joint of two paths.
+// What two paths have at their joint.
 struct Joint {
   TubePath::Place end, start;
 
   bool isCorner() const { return end.T * start.T <= NQ_tol_parall; }
   // Normal to the plane half way between both directions; zero when the curve turns right back.
   Vector mirror() const { return unit(end.T + start.T); }
-  // By how much the circle behind the joint has to turn to go on from the one before it.
+  // How much the circle behind the joint has to turn to go on from the one before it.
   double turn() const {
     const Vector X = end.outX - 2 * (end.outX * mirror()) * mirror();
     return std::atan2(X * start.outY, X * start.outX);

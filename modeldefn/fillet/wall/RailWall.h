@@ -44,7 +44,7 @@ struct WallShape {
   int pull_sign = 0;
 };
 
-// As zs_msf_railWall; the input's kind and ends are not read.
+// Builds a wall as zs_msf_railWall does; the input's kind and ends are not read.
 int railWall(const OneRailInput& input, const WallShape& shape, zs_msf_header** header);
 
 }  // namespace msf

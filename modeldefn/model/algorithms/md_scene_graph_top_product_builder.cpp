@@ -80,7 +80,7 @@ class top_product_builder : public traversal {
     int place;  // among the members of its entity, of which some have no node
   };
   using Children = std::span<const Child>;
-  // Of a class, since casts from an entity are slow.
+  // What is known of a class of entities, since casts from an entity are slow.
   struct ClassFacts {
     node_kind kind;
     bool isSameKind, isShape, isSwitch, isHierarchical;
@@ -260,8 +260,8 @@ void top_product_builder::enter(entity* visited) {
   prune();
 }
 
-// In place of the shape's own way down, which passes its placements too. A part has one for each of
-// its instances, so that would take quadratic time.
+// Visits what a shape holds, in place of its own way down, which passes its placements too. A part
+// has one for each of its instances, so that would take quadratic time.
 void top_product_builder::traverseShape(const ShownShape& shown) {
   const shape_representation& shape = *shown.shape;
   for (const kr::Reference<representation_item>& item : shown.items) traverse(item.get());

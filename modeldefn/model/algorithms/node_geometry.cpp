@@ -29,7 +29,7 @@ hierarchical_shell* newShell(const entity_spline_fit& fit, const scene_node& nod
 
 }  // namespace
 
-// By what the record holds: the surface node of a single face has a shell.
+// The item is chosen by what the record holds: the surface node of a single face has a shell.
 kr::Reference<hierarchical_item> create_item_from_fit(scene_node& node) {
   entity_spline_fit* const fit =
       node.getEntity() ? node.getEntity()->getEntitySplineFit() : nullptr;

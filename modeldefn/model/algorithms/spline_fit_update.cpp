@@ -25,7 +25,7 @@ krOS::AppOutputStream& output(int channel) {
   return krOS::AppOutput::getInstance().channel(channel);
 }
 
-// By its kind, not by its geometry, which may be unloaded.
+// Told by the record's kind, not by its geometry, which may be unloaded.
 bool isFilled(const entity_spline_fit& record) {
   return record.isSpline() || record.isSurface() || (record.isShell() && record.getNumFaces() > 0);
 }

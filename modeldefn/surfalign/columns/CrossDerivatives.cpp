@@ -33,7 +33,7 @@ nq_spline* derivativeRow(const nq_surface* srf, int order) {
   return row.release();
 }
 
-// 0 where there is none.
+// The normal of the control net at a point of row 3; 0 where there is none.
 Vec zs_srf_CV_net_normal_at_row3(const ControlNet& net, int k) {
   const Vec P = net.point(k, 3), back = net.point(k, 2) - P;
   Vec sum;
@@ -79,7 +79,8 @@ std::optional<Vec> zs_srf_G3_column(const nq_surface* master, const Column& colu
   return column[3] + rise->height / slope * direction;
 }
 
-// Sliding along the tangent changes the speed of the contact, not its order.
+// The target, slid along the tangent to where the fourth point is as far from the third as it was.
+// That changes the speed of the contact, not its order.
 Vec atFormerDistance(const Column& column, const Vec& target) {
   const Vec tangent = unit(column.arm(1)), leg = column[3] - column[2];
   const Vec offset = across(target - column[2], tangent);

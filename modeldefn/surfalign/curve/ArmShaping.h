@@ -10,7 +10,8 @@
 namespace surfalign {
 
 using nqv::isSound;
-// Not null, its numbers finite, and the laws are there that its modes ask for.
+// Whether there are options, their numbers are finite, and the laws are there that its modes ask
+// for.
 bool isSound(const zs_alignSlider* options);
 void forgetRecordedArms(zs_alignSlider& options);
 double lawAt(const nq_spline* law, double fraction);

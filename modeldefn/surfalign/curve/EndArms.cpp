@@ -18,7 +18,7 @@ bool getPoints(const nq_spline* crv, int end, std::initializer_list<double**> po
   return true;
 }
 
-// With the points up to a depth of 1 or 2.
+// The column at an end, with the points up to a depth of 1 or 2.
 std::optional<Column> endColumn(const nq_spline* crv, int end, int depth) {
   double *P0, *P1, *P2;
   if (!(depth == 1 ? getPoints(crv, end, {&P0, &P1}) : getPoints(crv, end, {&P0, &P1, &P2})) ||

@@ -6,7 +6,8 @@
 
 namespace surfalign {
 
-// Any other value takes the nearest points of the curve's sweep.
+// How places on the edge find theirs on the curve. Any other value takes the nearest points of the
+// curve's sweep.
 enum CurveMode : int {
   kCurveByCrossPlanes = 0,  // mixed with the next by the fraction
   kCurveByParameter = 1,

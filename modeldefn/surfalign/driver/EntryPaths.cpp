@@ -88,7 +88,7 @@ std::optional<zs_alignSlider> uniformScaling(const AlignJob& job, const nq_surfa
   return options;
 }
 
-// Along the tangent arm, along the edge, and across both.
+// Directions along the tangent arm, along the edge, and across both.
 struct ColumnFrame {
   ColumnFrame(const ControlNet& net, int i) : x(unit(columnOf(net, i).arm(1))) {
     const Vec edge =

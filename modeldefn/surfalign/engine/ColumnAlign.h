@@ -12,9 +12,9 @@ enum MasterDirection : int { kNoDirection = -1, kPlusU = 0, kMinusU = 1, kPlusV 
 MasterDirection outwardAcross(int edge);
 Vec partialAlong(MasterDirection direction, const MasterPoint& at);
 Vec secondPartialAlong(MasterDirection direction, const MasterPoint& at);
-// On which side of the job's edge or curve a slave continues the master: 1 in this unit direction
-// across it, -1 opposite to that. It is where the master isn't or, where that goes on to both
-// sides, where the slave's arm points.
+// Tells on which side of the job's edge or curve a slave continues the master: 1 in this unit
+// direction across it, -1 opposite to that. It is where the master isn't or, where that goes on to
+// both sides, where the slave's arm points.
 int sideOf(const AlignJob& job, const MasterPoint& at, const Vec& across, const Vec& arm);
 
 // How the columns lie within the master's tangent planes. Pairs belong to the ends of the edge, and

@@ -16,7 +16,7 @@ double zs_crv_side_curvature(const Vec& E, const Vec& D1, const Vec& D2) {
   return D1 * D1 > NQ_tol_mach10 ? D2 * unit(across(E, unit(D1))) / (D1 * D1) : 0;
 }
 
-// From the unit tangent T towards the edge's direction E, until it lies under V.
+// How far the unit tangent T turns towards the edge's direction E, until it lies under V.
 double zs_vec_turn_angle(const Vec& T, const Vec& E, const Vec& V) {
   if (std::abs(E * T) > kParallel || V.length() < NQ_tol_dist) return 0;
   const Vec normal = unit(cross(T, E)), target = unit(V);
@@ -34,7 +34,7 @@ Guide guideAt(const nq_curve* curve, double t) {
   return {Vec(D1.xyz), Vec(D2.xyz)};
 }
 
-// At a corner, of the two edges that meet there the one that crosses E more steeply.
+// Picks, of the two edges that meet in a corner, the one that crosses E more steeply.
 std::optional<Guide> zs_align_pick_boundary_edge(const Vec& E, double tolerance,
                                                  const nq_tedge* edge, double t) {
   const nq_curve* curve = nq_edge_of_te(edge);

@@ -26,7 +26,7 @@ class Sampler {
   Sampler(const AlignJob& job, const nq_surface* slave)
       : m_job(job), m_options(*job.options), m_slave(slave), m_aligner(job, slave) {}
 
-  // At equal steps.
+  // Takes stations at equal steps.
   int sample(int count, std::vector<Station>& stations) {
     stations.assign(count, {});
     for (int i = 0; i < count; ++i)
@@ -86,7 +86,7 @@ class Sampler {
     return kAligned;
   }
 
-  // With the end turned as far as the plan says by now.
+  // Measures with the end turned as far as the plan says by now.
   int measureEnd(int end, EndDirection& found) {
     Station station;
     station.u = station.onEdge = end;

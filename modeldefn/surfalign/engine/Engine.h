@@ -11,7 +11,7 @@ namespace surfalign {
 // the slave is unchanged, but for a refit, and unless only that curve is missing.
 int zs_align_srf_engine(const AlignJob& job, nq_surface* slave, OwnedCurve& contact);
 
-// Only tells where the columns at equal steps would go.
+// Tells where the columns at equal steps would go.
 int alignedColumns(const AlignJob& job, const nq_surface* slave, int count,
                    std::vector<Station>& stations);
 // The first and the last of them.

@@ -71,8 +71,8 @@ OwnedSurface surfaceOn(const nq_spline* alongU, const nq_spline* alongV, bool ra
   return surface;
 }
 
-// With the slave's own weights, or else with the edge's as the weights of row 0: that is exact for
-// an arc which is cut into other spans than the edge.
+// Builds the surface with the slave's own weights, or else with the edge's as the weights of row 0:
+// that is exact for an arc which is cut into other spans than the edge.
 OwnedSurface rebuild(const Reparametrised& box, bool withEdgeWeights) {
   const krNQ::SplineBasis basis(box.masterEdge);
   const std::vector<double> parameters =

@@ -12,7 +12,7 @@ class zs_stationMap {
 
   // The place and the path's derivative there, in the master's parameter plane.
   std::optional<CurvePoint> find(double u) const;
-  // In mode kToFittedCurve: the slave's edge as near to the curve as its knots allow.
+  // The slave's edge, in mode kToFittedCurve, as near to the curve as its knots allow.
   const nq_spline* fittedEdge() const { return m_fittedEdge; }
 
  private:

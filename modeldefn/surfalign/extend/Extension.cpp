@@ -16,7 +16,7 @@ namespace {
 constexpr int kFarEdge = 1, kNearEdge = 3;  // of the surface, and of an extension
 constexpr double kLeastShare = 0.01;        // keeps a pinched side's tangent for the alignment
 
-// Along v = vmin and v = vmax.
+// How far the extension reaches along v = vmin and v = vmax.
 struct Reach {
   double parameter[2], distance[2];
 

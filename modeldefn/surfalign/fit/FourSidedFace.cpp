@@ -11,7 +11,7 @@ namespace {
 using Sides = std::array<MapSide, 4>;
 using Classes = int[4][2];  // FlowClass by side and coordinate
 
-// In the loop's order, opposite ones running the same way.
+// The sides in the loop's order, opposite ones running the same way.
 std::optional<Sides> sidesOf(const nq_face* face) {
   if (!face || !isSound(face->srf) || !face->bnd) return std::nullopt;
   const nq_boundary* loop = face->bnd;

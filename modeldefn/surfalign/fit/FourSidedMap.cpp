@@ -17,8 +17,7 @@ std::optional<CurvePoint> zs_bsuv_eval_linear_coord(const MapSide& side, double 
   return at;
 }
 
-// By how many right angles the corner (0, 0) has moved on from the lower left; 0 when it is
-// unclear.
+// How many right angles the corner (0, 0) has moved on from the lower left; 0 when it is unclear.
 int quarterTurns(const Vec (&corner)[2][2]) {
   Vec alongS = corner[1][0] - corner[0][0], alongT = corner[0][1] - corner[0][0];
   Vec diagonal = corner[1][1] - corner[0][0];

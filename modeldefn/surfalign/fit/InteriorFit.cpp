@@ -20,8 +20,8 @@ constexpr double kSmoothing = 0.1;
 constexpr int kRounds = 2;  // the second makes up for nearly all that the smoothing held back
 constexpr int kFootSteps = 10;
 
-// At least three samples to a span and twice as many as control points, also near a multiple knot,
-// which brings that many more of them.
+// Takes at least three samples to a span and twice as many as control points, also near a multiple
+// knot, which brings that many more of them.
 std::vector<double> zs_srf_span_sample_params(const SplineBasis& basis) {
   std::vector<double> breaks{basis.start()};
   int steps = 3;
@@ -49,7 +49,7 @@ class SampleGrid {
       : SampleGrid(box, surface, zs_srf_span_sample_params(SplineBasis(surface, 0)),
                    zs_srf_span_sample_params(SplineBasis(surface, 1))) {}
 
-  // Between the samples as well, since that is where a fit strays most.
+  // Measures between the samples as well, since that is where a fit strays most.
   double deviationOf(BlackBox& box, const nq_surface* surface) const {
     const SampleGrid between(box, surface, middlesOf(m_u), middlesOf(m_v));
     return between.deviationAtSamples(surface, deviationAtSamples(surface, 0));

@@ -19,7 +19,7 @@ namespace surfalign {
 // nothing of the shape's size or direction.
 inline constexpr double kNearlyClosed = 0.01;
 
-// With its shape kept where that can be done.
+// Moves the ends of a copy to A and B, with its shape kept where that can be done.
 nq_spline* transportToEnds(const nq_spline* bs, const double* A, const double* B);
 
 }  // namespace surfalign

@@ -39,7 +39,7 @@ bool weightsVary(const nq_surface* surface, int lastDepth);
 // A row of control points with its own weights, where zs_get_CV_row_from_srf gives the edge's.
 OwnedSpline weightedRow(const nq_surface* surface, int edge, int depth);
 std::vector<Vec> rowPoints(const nq_surface* surface, int depth);  // behind edge 0
-// Along a polygon, from 0 to 1; empty when it has no length.
+// How far each point is along a polygon, from 0 to 1; empty when it has no length.
 std::vector<double> chordFractions(std::span<const Vec> polygon);
 // Where the columns of control points stand along edge 0, from 0 to 1.
 std::vector<double> columnPlaces(const nq_surface* surface);

@@ -43,9 +43,9 @@ void zs_6Sided_linear_cross_deriv(const zs_6Sided_blend& blend, int i, HexagonSi
   side.crossAtEnd = linearFunction(end.length() * unit(start), end);
 }
 
-// Along edge 1 or 2 of a template, a fraction of the way from the side's middle to the corner. By
-// the hexagon's parameters the template's derivative counts 1.5 times at the middle, twice at the
-// corner.
+// The derivative inwards at edge 1 or 2 of a template, a fraction of the way from the side's middle
+// to the corner. By the hexagon's parameters the template's derivative counts 1.5 times at the
+// middle, twice at the corner.
 Vec inwardDerivative(const nq_surface* patch, int edge, double fraction) {
   const Interval u = domainOf(patch, 0), v = domainOf(patch, 1);
   const Vec outwards = edge == 1 ? u.length() * evaluate(patch, u.t1, v.at(fraction), 1).Su

@@ -31,7 +31,8 @@ void Expansion::addFace(Face face) {
   for (Loop loop : loopsOf(face)) addLoop(loop);
 }
 
-// Not by the keys of curveEdges(): the edges may have let go of those curves since.
+// The curves are the edges' own, not the keys of curveEdges(): the edges may have let go of those
+// curves since.
 kr::map<Edge, SplineRef> transformedCurves(Expansion& expansion,
                                            const krLinear::AffineMatrix& matrix) {
   kr::map<SplineRef, SplineRef> copies;

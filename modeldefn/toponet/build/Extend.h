@@ -17,7 +17,7 @@ kr::Reference<ExtendAnnotation> extend(Topology& topology, Expansion& expansion,
                                        bool withGeometry, bool inPlace,
                                        const Tolerances& tolerances);
 
-// The first of this kind right below the annotation, or null.
+// The first annotation of this kind right below the given one, or null.
 template <class Kind>
 Kind* findSubAnnotation(const Annotation* parent) {
   if (!parent) return nullptr;

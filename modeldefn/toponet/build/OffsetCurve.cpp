@@ -21,8 +21,8 @@ struct Sample {
   Point point;
 };
 
-// At the knots and between them. Halving a span keeps its samples, and `known` their points.
-// Empty when one is missing.
+// Samples at the knots and between them. Halving a span keeps its samples, and `known` their
+// points. Empty when one is missing.
 std::vector<Sample> sampleSpans(const nq_spline* spline, const OffsetPoint& offsetAt,
                                 std::map<double, Point>& known) {
   const int perSpan = 2 * (spline->deg + 1);  // with half as many the fit begins to swing

@@ -19,7 +19,7 @@ namespace {
 
 constexpr double kFits = 5;  // of the edge, the surface and the parameter curve, with some margin
 
-// At a share of the edge's way.
+// The place at a share of the edge's way.
 Point2 uvOn(const nq_tedge* edge, double share) {
   krLinear::Range1d range;
   Point2 uv;
@@ -125,7 +125,7 @@ void PushedFace::closeTips(double tolerance) {
     }
 }
 
-// From how far off the rim's point the surface has to narrow.
+// How far off the rim's point the surface has to narrow.
 double PushedFace::startOfTip(const Rim& rim, double reach) const {
   constexpr int kSteps = 64;
   const Point tip = pointOn(m_face->srf, rim.at(rim.end(), 0));

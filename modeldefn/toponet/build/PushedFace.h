@@ -18,8 +18,8 @@ class PushedFace {
   // hollow that is narrower than the distance.
   bool isValid() const { return m_pushed; }
   SurfaceRef surface() const;
-  // On that surface, along a coedge of the face. A closed one begins at its vertex. Null for one
-  // that has none on the face.
+  // The curve on that surface along a coedge of the face. A closed one begins at its vertex. Null
+  // for one that has none on the face.
   SplineRef paramCurveOf(Coedge coedge) const;
 
  private:

@@ -32,7 +32,8 @@ SurfaceRef repeated(const SurfaceRef& surface, int dir, int rounds) {
   return compactSurface(all);
 }
 
-// By samples, since control points overshoot. Unbounded without curves.
+// The range that the curves cover, by samples, since control points overshoot. Unbounded without
+// curves.
 krLinear::Range1d extentOf(const ParamCurves& curves, int dir) {
   krLinear::Range1d extent;
   for (const SplineRef& uv : curves) {
@@ -54,7 +55,7 @@ bool areBoxesWithin(const krLinear::Range1d& range, const ParamCurves& curves, i
   });
 }
 
-// By whole periods, so that they begin in the one from `start` on.
+// Moves curves by whole periods, so that they begin in the one from `start` on.
 void moveBehind(ParamCurves& curves, int dir, double start, double period, double overshoot) {
   krLinear::Vector shift;
   shift[dir] = -period * std::floor((extentOf(curves, dir).min - start) / period + overshoot);

@@ -14,7 +14,7 @@ namespace {
 
 using krLinear::Point;
 
-// Of the edge's curve in space or in the parameter plane, in the curve's own direction.
+// An end of the edge's curve in space or in the parameter plane, in the curve's own direction.
 Point endOf(const nq_curve* curve, bool last) {
   krLinear::Range1d domain;
   krNQ::domain(curve, domain);

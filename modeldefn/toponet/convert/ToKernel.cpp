@@ -140,7 +140,7 @@ void FaceBuilder::startBoundary() {
   m_face->bnd = nq_bld_bnd(nullptr, m_face->bnd, m_face, 1, nullptr);
 }
 
-// At the end of the newest boundary; singular without a curve and a twin.
+// Adds an edge at the end of the newest boundary; singular without a curve and a twin.
 nq_tedge* FaceBuilder::addEdge(nq_curve* curve, bool against, nq_curve* uv, nq_tedge* twin) {
   nq_boundary* boundary = m_face->bnd;
   const bool singular = !curve && !twin;
@@ -170,7 +170,7 @@ void FaceBuilder::addSides(Sides& sides) {
   }
 }
 
-// Along a straight way in the parameter plane that is no edge of the topology.
+// Adds an edge along a straight way in the parameter plane that is no edge of the topology.
 nq_tedge* FaceBuilder::addLine(const Point2& from, const Point2& to) {
   nq_curve* uv = uvLine(from, to);
   int status = 0;

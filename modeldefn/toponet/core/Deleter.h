@@ -27,7 +27,7 @@ class Deleter {
   void deleteLoop(Loop loop);
   void deleteLoopsOf(const kr::vector<Coedge>& coedges);
   void deleteUnusedEnds(Edge edge);
-  // Of what isn't marked so far.
+  // These look only at what isn't marked so far.
   bool hasAdjacentEdges(Vertex end, Edge from) const;  // looked for from this edge on
   int numAdjacentFaces(Edge edge) const;
   int numLoops(Face face) const;

@@ -57,7 +57,7 @@ class Edge : public EntityHandle<EdgeData> {
 
   SplineRef computeTrimmedCurve() const;               // new, in the curve's direction
   SplineRef computeTrimmedCurveWithEdgeSense() const;  // new, from v1 to v2
-  // At t0 and t1; false when they are not in the curve's domain.
+  // The points at t0 and t1; false when they are not in the curve's domain.
   bool computeEndPoints(krLinear::Point& p0, krLinear::Point& p1) const;
   krLinear::Point evaluate(double t) const;
 };

@@ -28,9 +28,9 @@ class Topology : public kr::ReferenceCount {
   Topology(const Topology&) = delete;
   Topology& operator=(const Topology&) = delete;
 
-  // For each field, also in the middle of an operation; not for attributes, undo and redo.
+  // Sent for each field, also in the middle of an operation; not for attributes, undo and redo.
   krRTB::Signal3Args<Topology&, Entity, ModType> modifiedSignal;
-  // At the end of each outermost annotated operation.
+  // Sent at the end of each outermost annotated operation.
   krRTB::Signal2Args<Topology&, Annotations&> annotationSignal;
 
   // ---- The entities in the order of their creation; null follows the last
@@ -111,7 +111,7 @@ class Topology : public kr::ReferenceCount {
   // Moves the edge's end at `vertex`, both ends of a closed edge, to newVertex. That is made when
   // it is null, and must not be an end of the edge.
   bool detachEdgeAtVertex(Edge edge, Vertex vertex, Vertex& newVertex);
-  // Neither turns parameter curves.
+  // These two don't turn parameter curves.
   void reverseCoedge(Coedge coedge);
   void reverseLoop(Loop loop);
 

@@ -29,7 +29,7 @@ int startIndex(const kr::vector<Coedge>& coedges) {
   return 0;
 }
 
-// On the same curve in the same direction, be it across the seam.
+// Whether the coedge goes on along the same curve in the same direction, be it across the seam.
 bool continues(Coedge before, Coedge coedge) {
   const SplineRef curve = coedge.edge().curve();
   if (!curve || curve != before.edge().curve() || coedge.curveReversed() != before.curveReversed())

@@ -10,7 +10,8 @@ using krNQ::nqCompactSpline;
 
 namespace {
 
-// Of the point closest to the vertex; on the seam of a closed curve the end that is asked for.
+// The parameter of the point closest to the vertex; on the seam of a closed curve the end that is
+// asked for.
 double parameterOf(const nqCompactSpline& curve, Vertex vertex, bool preferEnd) {
   const krLinear::Range1d domain = domainOf(curve);
   double t = domain.min;

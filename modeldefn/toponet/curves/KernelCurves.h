@@ -37,7 +37,8 @@ SplineRef trimmedCopy(const SplineRef& curve, double from,
 SplineRef reversedCopy(const SplineRef& curve);
 SplineRef transformedCopy(const SplineRef& curve, const krLinear::AffineMatrix& matrix);
 SplineRef translatedCopy(const SplineRef& curve, const krLinear::Vector& by);  // also in (u, v)
-// With its first and last control point at these points, which should be near or the curve a line.
+// A copy with its first and last control point at these points, which should be near or the curve a
+// line.
 SplineRef withEndsAt(const SplineRef& curve, const krLinear::Point& start,
                      const krLinear::Point& end);
 // A closed curve once round from t on; the curve itself when t is at an end. A periodic one stays

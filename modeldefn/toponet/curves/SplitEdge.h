@@ -17,7 +17,7 @@ void restartAtVertex(const Tolerances& tolerances, Topology& topology, Edge edge
 // begin at its vertex gets a copy that does. Null, without a change, for an edge without a curve
 // and for a t that isn't inside the edge.
 Vertex splitEdge(Topology& topology, Edge edge, Edge& newEdge, double t);
-// At the closest point of the edge's whole curve.
+// Splits at the closest point of the edge's whole curve.
 Vertex splitEdge(Topology& topology, Edge edge, Edge& newEdge, const krLinear::Point& point);
 
 }  // namespace krModeling::CNetTopo

@@ -23,7 +23,7 @@ double sizeOf(const SplineRef& uv) {
   return distance(Point2(&box.min.x), Point2(&box.max.x));
 }
 
-// From its start to where the curve first gets that far away.
+// The chord from the start to where the curve first gets that far away.
 Vector startChord(const SplineRef& uv, double length) {
   constexpr double kFirstShare = 1e-6;
   constexpr int kHalvings = 30;
@@ -52,9 +52,9 @@ struct Corner {
     return {foot.x, foot.y};
   }
 
-  // From the way the loop leaves, through the face, to that of the curve; from 0 to 2 pi. Where the
-  // two touch, it shows a little further on which lies inside. A curve may pass the vertex at the
-  // tolerance, and must have left that behind.
+  // The angle from the way the loop leaves, through the face, to that of the curve; from 0 to 2 pi.
+  // Where the two touch, it shows a little further on which lies inside. A curve may pass the
+  // vertex at the tolerance, and must have left that behind.
   double angleTo(const SplineRef& uv) const {
     constexpr double kReach = 0.05, kMost = 0.5;  // of the smaller one
     const SplineRef leaving = arriving.nextLoopCoedge().paramCurve();
@@ -117,7 +117,7 @@ kr::vector<Loop> holesOf(Face face) {
   return loops;
 }
 
-// To the new face, those that lie in it.
+// Moves the holes that lie in the new face to it.
 void moveHoles(Topology& topology, const kr::vector<Loop>& holes, Face newFace) {
   const FaceRegion region(newFace);
   for (Loop loop : holes) {

@@ -14,15 +14,15 @@ class SplitFace {
   SplitFace(const Tolerances& tolerances, Topology& topology)
       : m_tolerances(tolerances), m_topology(topology) {}
 
-  // Along u = parameter (direction 0) or v = parameter. The face has at most two loops, and the
-  // curve meets its edges twice, or once on a seam; or never, when it leads around a closed surface
-  // between the two loops. Then the second loop goes to newFace, which is left without a surface.
-  // The chains lead through the boundary edges that were split.
+  // Splits along u = parameter (direction 0) or v = parameter. The face has at most two loops, and
+  // the curve meets its edges twice, or once on a seam; or never, when it leads around a closed
+  // surface between the two loops. Then the second loop goes to newFace, which is left without a
+  // surface. The chains lead through the boundary edges that were split.
   Edge operator()(Face face, int direction, double parameter, Face& newFace, EdgeChain& firstChain,
                   EdgeChain& secondChain);
 
-  // From the first vertex to the second, straight in the parameter plane. That way must lie in the
-  // face: not along an edge, across one or through a third vertex.
+  // Splits from the first vertex to the second, straight in the parameter plane. That way must lie
+  // in the face: not along an edge, across one or through a third vertex.
   Edge operator()(Face face, Vertex first, Vertex second, Face& newFace);
 
  private:

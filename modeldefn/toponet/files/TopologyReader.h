@@ -24,7 +24,7 @@ class TopologyReader {
   // For a reader that lets go of all other states before anybody can return to them.
   void keepOnlyPresent() { m_keepsOnlyPresent = true; }
 
-  // Of a topology that was accepted; else null.
+  // An entity of a topology that was accepted; else null.
   template <class T>
   T* readAccepted() {
     const Definition* found = find(m_context.readReference(), typeid(T));

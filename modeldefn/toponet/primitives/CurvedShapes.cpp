@@ -32,7 +32,7 @@ SurfaceRef sphere(const Point& centre, double radius) {
   return finished(nq_srf_sph(coordinates(centre), radius, &error));
 }
 
-// Of both: u runs around, v upwards.
+// On cylinders and cones u runs around, v upwards.
 SurfaceRef cylinder(const SplineRef& circle, const Normal& axis, double height) {
   return finished(nq_srf_extr_bs(kernelSpline(circle), coordinates(axis), height, 0, height));
 }

@@ -7,7 +7,8 @@
 // Shapes around an axis, whose length doesn't count. Normals point outwards.
 namespace krModeling::CNetTopo {
 
-// Of radius and height 1, on the origin. Its wall lies between two loops and has no seam.
+// A cylinder of radius and height 1, on the origin. Its wall lies between two loops and has no
+// seam.
 class Cylinder : public Primitive {
  public:
   Cylinder(const Tolerances& tolerances, bool caps) : Primitive(tolerances), m_caps(caps) {}

@@ -7,7 +7,7 @@
 // of its placementMatrix.
 namespace krModeling::CNetTopo {
 
-// Of side 1, counter-clockwise about the normal.
+// A square of side 1, counter-clockwise about the normal.
 class Square : public Primitive {
  public:
   Square(const Tolerances& tolerances, const krLinear::Vector& normal,
@@ -50,7 +50,7 @@ class Circle : public Primitive {
   double m_radius;
 };
 
-// Between the x axis from -1 to 1 and a parabola through (0, 0.5, 0).
+// A face between the x axis from -1 to 1 and a parabola through (0, 0.5, 0).
 class TwoEdgeFace : public Primitive {
  public:
   explicit TwoEdgeFace(const Tolerances& tolerances) : Primitive(tolerances) {}

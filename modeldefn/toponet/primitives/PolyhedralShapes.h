@@ -21,7 +21,7 @@ class Box : public Primitive {
   krLinear::AffineMatrix m_fromUnitCube;
 };
 
-// Of side 1, along the axes.
+// A cube of side 1, along the axes.
 class Cube : public Box {
  public:
   explicit Cube(const Tolerances& tolerances, const krLinear::Point& centre = {0.5, 0.5, 0.5})

@@ -132,7 +132,8 @@ class RayCounter {
     m_margins = Margins(distance(all.min, all.max));
   }
 
-  // In doubt when no ray from them gives a clear count.
+  // Faces that face inwards, and those that are in doubt, since no ray from them gives a clear
+  // count.
   struct Suspects {
     kr::vector<Face> inwards, inDoubt;
   };

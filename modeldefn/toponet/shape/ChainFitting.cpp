@@ -16,7 +16,7 @@ using krLinear::Point, krLinear::Vector;
 
 constexpr int kDegree = 3;
 
-// Along a chain: its vertices in order, and other places that the curve is to pass.
+// A place along a chain: one of its vertices, or another that the curve is to pass.
 struct Station {
   Point point;
   Vector tangent = {};  // zero: free
@@ -30,7 +30,7 @@ struct CurveThroughPoints {
   std::vector<double> at = {};  // its parameters at the points
 };
 
-// At a share of the link's range, with the derivative along the chain.
+// The point at a share of the link's range, with the derivative along the chain.
 Station stationOf(const EdgeLink& link, double share) {
   const SplineRef curve = link.edge.computeTrimmedCurve();
   const bool reversed = curveReversed(link);
@@ -53,7 +53,7 @@ bool hasCurves(const EdgeChain& chain) {
 
 // ---- Curves through points
 
-// As far apart as the points, or as that to some power.
+// Knots as far apart as the points, or as that to some power.
 std::vector<double> knotsAt(const Stations& stations, double power) {
   constexpr double kLeastGap = 0.001;  // of the mean, between points that coincide
   std::vector<double> gaps, knots{0};
@@ -102,7 +102,7 @@ CurveThroughPoints openCurveWithTangents(const Stations& stations) {
   return result;
 }
 
-// Of the squared curvature.
+// The integral of the squared curvature along the curve.
 double bendingOf(const krNQ::nqCompactSpline& curve) {
   constexpr int kSamples = 6;  // in each span
   const krNQ::OwnedSpline spline(curve.toNQ());
@@ -180,7 +180,8 @@ void putOnCurve(Topology& topology, const EdgeChain& chain, const SplineRef& cur
   }
 }
 
-// Through the stations that it is to pass. Those of a closed chain end with the first one again.
+// Sets a curve through the stations that it is to pass. Those of a closed chain end with the first
+// one again.
 void setCurveThrough(Topology& topology, const EdgeChain& chain, const Stations& stations,
                      bool useTangents) {
   Stations passed;

@@ -8,23 +8,24 @@
 namespace krModeling::CNetTopo {
 
 void setCurvePolyline(Topology& topology, const EdgeChain& chain);
-// Through the vertices, which stay. The flag has no meaning.
+// Sets a curve through the vertices, which stay. The flag has no meaning.
 void setCurveInterpolateVertices(Topology& topology, const EdgeChain& chain, bool);
 
-// From the edge `from`, at the chain's start, to the edge `to`, tangent to both. Inner vertices
-// move onto it and keep their shares of the length.
+// Sets a curve from the edge `from`, at the chain's start, to the edge `to`, tangent to both. Inner
+// vertices move onto it and keep their shares of the length.
 bool setCurveBlendTangent(const Tolerances& tolerances, Topology& topology, Edge from, Edge to,
                           const EdgeChain& chain);
 
 // The next two functions move the vertices onto the new curve. With tangents, an open one has the
 // old direction at its ends and in the middles of edges.
 
-// Through the fixed vertices, the chain's ends, and the middles of edges that touch none of them.
+// The curve passes the fixed vertices, the ends, and the middles of edges that touch none of them.
 // Two open edges with nothing fixed become one span with their old end tangents.
 void setCurveInterpolateSpecial(const Tolerances& tolerances, Topology& topology,
                                 const EdgeChain& chain, const kr::set<Vertex>& fixed,
                                 bool useTangents);
-// Through the middles of the edges; the ends of an open chain stand for its first and last.
+// The curve passes the middles of the edges; the ends of an open chain stand for its first and
+// last.
 void setCurveInterpolateEdgeMidpoints(const Tolerances& tolerances, Topology& topology,
                                       const EdgeChain& chain, bool useTangents);
 

@@ -33,7 +33,7 @@ class EdgeChainShaperBase {
   virtual void updateConstraints() = 0;
   virtual void postUpdate() {}
 
-  // Of the position at a parameter of the edges. The editor owns it; null without one.
+  // A constraint of the position at a parameter of the edges. The editor owns it; null without one.
   Constraint* addConstraint(double t);
   void removeConstraint(Constraint* constraint);
 

@@ -20,7 +20,7 @@ bool fail(Topology& topology, Face face) {
   return false;
 }
 
-// Of a ruled surface: up along its first curve, down along its second.
+// The sides of a ruled surface: up along its first curve, down along its second.
 ParamCurves ruledSidesOf(const nqCompactSurface& s) {
   return {isoLineAtUMin(s), reversedCopy(isoLineAtUMax(s))};
 }
@@ -34,7 +34,8 @@ SurfaceRef ruledBetween(const SplineRef& a, const SplineRef& b) {
   return compactSurface(ruled);
 }
 
-// Of three or four curves that run as in a loop. Of three, the first two meet in a pole.
+// A surface over three or four curves that run as in a loop. Of three, the first two meet in a
+// pole.
 SurfaceRef coonsOver(const kr::vector<SplineRef>& sides) {
   const int n = sides.size();
   OwnedSpline curves[4];
@@ -91,9 +92,9 @@ Spokes spokesOf(const krNQ::nqCompactSpline& curve, double start, bool backwards
   return spokes;
 }
 
-// By which part of a turn the second of two closed curves that run against each other must start
-// later for the rulings to join what faces each other: all of them together are shortest once the
-// curves have the same centre and size. None if that is as good.
+// Tells by which part of a turn the second of two closed curves that run against each other must
+// start later for the rulings to join what faces each other: all of them together are shortest once
+// the curves have the same centre and size. None if that is as good.
 double turnFacing(const krNQ::nqCompactSpline& first, const krNQ::nqCompactSpline& second) {
   constexpr int kTurns = 16;        // so many find the valley, halved steps its ground
   constexpr double kFinest = 1e-8;  // of a turn

@@ -11,9 +11,10 @@
 // otherwise, leave the face without a surface.
 namespace krModeling::CNetTopo {
 
-// Between the face's two loops, each of one closed edge.
+// A ruled surface between the face's two loops, each of one closed edge.
 bool setRuledSurface(Topology& topology, Face face);
-// Between an edge of a four-sided face and the opposite one. A failure changes nothing.
+// A ruled surface between an edge of a four-sided face and the opposite one. A failure changes
+// nothing.
 bool setRuledSurface(Topology& topology, Face face, Edge edge);
 // A Coons surface over the two to four chains of the first loop. A loop that is one chain has a
 // side for each coedge. Three sides make a fan whose tip lies opposite the loop's first side: for a

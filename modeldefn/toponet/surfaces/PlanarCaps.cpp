@@ -79,8 +79,8 @@ void setPlanarCapSurface(const Tolerances& tolerances, Topology& topology, Face 
   setSurfaceAndPullBack(topology, tolerances, face, compactSurface(planar->srf), kModReplaced);
 }
 
-// By the control points of all sides: directions tell little of sides that are very short or hardly
-// bent.
+// Judges by the control points of all sides: directions tell little of sides that are very short or
+// hardly bent.
 bool isFaceBoundaryPlanar(const Tolerances& tolerances, Face face, Plane& plane) {
   constexpr int kPlanar = 2;
   std::vector<Point> points;

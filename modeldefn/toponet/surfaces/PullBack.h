@@ -15,7 +15,7 @@ SurfaceRef transformedSurface(Face face, const krLinear::AffineMatrix& matrix); 
 // recomputeParamCurves(), which finds it.
 bool setSurfaceAndPullBack(Topology& topology, const Tolerances& tolerances, Face face,
                            SurfaceRef surface, ModType type);
-// On the surface that the face has. The first loop tells the orientation.
+// Makes parameter curves on the surface that the face has. The first loop tells the orientation.
 void recomputeParamCurves(Topology& topology, const Tolerances& tolerances, Face face);
 // Mode 0 ignores the matrix, 1 announces a move, any other a transformation. The largest loop tells
 // the orientation.

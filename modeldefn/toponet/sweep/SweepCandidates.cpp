@@ -15,7 +15,7 @@ Coedges rotated(Coedges coedges, int first) {
   return coedges;
 }
 
-// Of the corner where the coedge starts.
+// The edge that could be a rail from the corner where the coedge starts.
 Edge railAt(Coedge coedge) {
   for (Coedge other : coedgesOf(coedge.v1()))
     if (other.loop() != coedge.loop() && other.edge().numCoedges() == 1) return other.edge();

@@ -95,7 +95,7 @@ SweptSides sweepHole(const kr::vector<SplineRef>& sides, const kr::vector<Spline
   return swept;
 }
 
-// Of what stands at the start of the rail to its end.
+// The motion that takes what stands at the start of the rail to its end.
 AffineMatrix motionAlong(const SplineRef& rail) {
   const Point start = pointAt(*rail, domainOf(*rail).min), aside = start + Vector::xAxis;
   const SweptSides swept =
@@ -130,7 +130,7 @@ EdgeLink addLink(Topology& topology, Vertex from, Vertex to, const SplineRef& cu
   return {edge, reversed};
 }
 
-// Of the first rail's faces the one that has the second, too. Null when there is none.
+// The one of the first rail's faces that has the second, too. Null when there is none.
 Face faceBetween(const Rails& rails) {
   for (Coedge coedge : coedgesOf(rails[0]->rail()))
     if (adjacent(faceOf(coedge), rails[1]->rail())) return faceOf(coedge);
@@ -179,8 +179,8 @@ kr::vector<Coedge> inStep(const Tolerances& tolerances, Loop loop, const SweptSi
   return {};
 }
 
-// Of a face that lies where the cap would, as the first one does at the end of a closed rail.
-// Nothing if there is none.
+// The loops of a face that lies where the cap would, as the first one does at the end of a closed
+// rail. Nothing if there is none.
 kr::vector<kr::vector<Coedge>> loopsAtEnd(const Tolerances& tolerances, Vertex end,
                                           const kr::vector<SweptSides>& swept) {
   for (Coedge atEnd : coedgesOf(end)) {

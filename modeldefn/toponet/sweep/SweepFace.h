@@ -23,13 +23,13 @@ class SweepFace {
   krNQ::NQSharedHandle<nq_spline> sweepOrigin(int index) const;
   krNQ::NQSharedHandle<nq_spline> sweepPoint(int index, const krLinear::Point& point) const;
 
-  // Up to the fraction t of the rails, which are split there. So is a face between two of them,
-  // whose near part serves as a wall. Walls overlap where the face is wider than a bend. Changes
-  // nothing at their start, or when a curve is missing. A closed rail ends at its start, so it is
-  // swept in two halves. They must go on in each other without a kink, so fitSplineToPoints needs
-  // the tangents at their ends. Where a face lies like the cap already, as at the end of the second
-  // half, the walls join it, and there is no other cap. Along one rail the face turns as little as
-  // it can; two lead it round each other, as the edges of a thread do.
+  // Sweeps up to the fraction t of the rails, which are split there. So is a face between two of
+  // them, whose near part serves as a wall. Walls overlap where the face is wider than a bend.
+  // Changes nothing at their start, or when a curve is missing. A closed rail ends at its start, so
+  // it is swept in two halves. They must go on in each other without a kink, so fitSplineToPoints
+  // needs the tangents at their ends. Where a face lies like the cap already, as at the end of the
+  // second half, the walls join it, and there is no other cap. Along one rail the face turns as
+  // little as it can; two lead it round each other, as the edges of a thread do.
   void sweep(int index, double t);
 
  private:

@@ -44,7 +44,7 @@ class nqCompactSpline : public kr::ReferenceCount {
   int eval(double t, double* P, double* D1 = nullptr, double* D2 = nullptr) const;
   int eval(nqCompactSplineEval* context, double t, double* P, double* D1 = nullptr,
            double* D2 = nullptr) const;
-  // Up to derivative k; at a knot with the span above it or below it.
+  // Evaluates up to derivative k; at a knot with the span above it or below it.
   int eval_n(nqCompactSplineEval* context, double t, bool above, int k, double* P,
              double* D1 = nullptr, double* D2 = nullptr, double* D3 = nullptr) const;
 

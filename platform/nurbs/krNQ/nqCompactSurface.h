@@ -57,7 +57,7 @@ class nqCompactSurface : public kr::ReferenceCount {
   int evalNormal(double u, double v, double* P, double* N) const;
   int evalNormal(nqCompactSurfaceEval* context, double u, double v, double* P, double* Su,
                  double* Sv, double* N) const;
-  // At knot lines with the spans above them or below them.
+  // Evaluates, at knot lines with the spans above them or below them.
   int eval_n(nqCompactSurfaceEval* context, double u, double v, bool aboveU, bool aboveV, double* P,
              double* Su, double* Sv) const;
 

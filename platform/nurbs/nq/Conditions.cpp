@@ -17,7 +17,7 @@ namespace {
 using nqi::PointSystem;
 using Condition = PointSystem::Condition;
 
-constexpr int kMostVectors = 10000;
+constexpr int kMostVectors = 10000;  // of a symbolic right-hand side; more would fill the memory
 
 // Runs f, which returns a status, unless something has failed before.
 template <class F>

@@ -164,7 +164,7 @@ bool unitNormal(const nq_surface* s, double u, double v, Sides side, const doubl
       double* const R[] = {nullptr, Su, Sv, nullptr, Suv, nullptr};
       evaluate<2>(at[0], at[1], s, side, R);
     }
-    // From the points: whoever moves them need not have set the pole words anew.
+    // Told by the points, since whoever moves them need not have set the pole words anew.
     bool isPole(int dir, bool atMaximum) const {
       return nq_q_srf_sing(s, dir == 0 ? (atMaximum ? 1 : 3) : (atMaximum ? 2 : 0));
     }

@@ -24,7 +24,7 @@ struct Axis {
   std::vector<KnotRun> runs;
   SplineArrays b;  // only its knots matter
   std::vector<double> at;
-  // Half way between them, where the error is large.
+  // A place half way between two of them, where the error is large.
   struct Check {
     double t;
     int run;  // the span between this knot and the next

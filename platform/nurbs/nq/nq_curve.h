@@ -46,7 +46,7 @@ nq_spline* nq_bld_bs_kn(int dim, nq_spline* next, nq_spline* prev, int tag, int 
 nq_spline* nq_bld_bs(int dim, nq_spline* next, nq_spline* prev, int tag, int deg, int n, int rat);
 // The knots, degree and form of `like`, polynomial, points 0.
 nq_spline* nq_bld_bskn(const nq_spline* like, int dim, double eps);
-// From n + 2 deg - 1 knots; points 0.
+// A spline of n + 2 deg - 1 knots; points 0.
 nq_spline* nq_bs_array(int deg, int n, const double* knots, int dim);
 // One span on [0, 1], points 0.
 nq_spline* nq_Bez_get(int deg, int rat, int form, int dim = 1);

@@ -85,7 +85,7 @@ nq_surface* nq_get_bi_Bez(int degu, int degv, int ratu, int ratv, int dim);
 // The parallelogram with the sides P0 P1 along u and P0 P2 along v.
 nq_surface* nq_srf_pln(const double* P0, const double* P1, const double* P2);
 nq_surface* nq_srf_ipl(const double* P, const double* N, const nq_mmbox* box);
-// From a at s0 to b at s1; `dir` is the ruling's direction.
+// A ruled surface from a at s0 to b at s1; `dir` is the ruling's direction.
 nq_surface* nq_srf_rule(const nq_spline* a, const nq_spline* b, double s0, double s1, int dir);
 nq_surface* nq_srf_extr_bs(const nq_spline* c, const double* D, double len, double v0, double v1);
 nq_surface* nq_srf_sum(const nq_spline* a, const nq_spline* b);  // a(u) + b(v) - b(start)
@@ -109,8 +109,8 @@ nq_surface* nq_srf_arclen_rev_fit(const nq_spline* profile, const double* O, con
 int NQI_createSurfaceRevolution(const nq_spline* profile, const double* O, const double* D,
                                 double a0, double a1, double tol, int deg, int rat, int,
                                 nq_surface** s);
-// Within tol of s + d N at equal parameters. Planes, cylinders, cones, spheres and tori are exact,
-// and keep their weights unless it is to be polynomial.
+// The offset, within tol of s + d N at equal parameters. Planes, cylinders, cones, spheres and tori
+// are exact, and keep their weights unless it is to be polynomial.
 nq_surface* nq_srf_offset(const nq_surface* s, double d, double tol, int polynomial, int* err);
 nq_osrf* nq_srf_prc_off(const nq_surface* s, double d);
 // Copy with a knot in the middle of each closed direction of one span; null when there is none.

@@ -17,8 +17,8 @@ nq_tedge* nq_bld_te(nq_tedge* next, nq_tedge* prev, nq_boundary* bnd, nq_curve* 
 nq_face* nq_face_srf(nq_surface* s);  // with its natural boundary
 nq_shell* nq_sh_face(nq_face* faces);
 nq_face* nq_face_copy(const nq_face* face);
-// Within a plane loop whose pieces meet within 10 NQ_tol_dist, which is 0.0001; not 0 for others.
-// The setCapSurface of a topology (PlanarCaps.h) takes wider gaps.
+// A plane face within a loop whose pieces meet within 10 NQ_tol_dist, which is 0.0001; not 0 for
+// others. The setCapSurface of a topology (PlanarCaps.h) takes wider gaps.
 int NQI_createPlanarTrimSurface(const nq_curve* loop, nq_face** face, int);
 // Sweep of ribs along one rail or two; u along the first rail, v along the rib. Between two rails
 // each rib runs from the first to the second. The surface passes all ribs, but of several at one

@@ -94,7 +94,7 @@ class FaceIntegral {
                       : 0;
   }
 
-  // From the start of the domain to x in the inner direction.
+  // The integral from the start of the domain to x in the inner direction.
   double antiderivative(double x, double other) const {
     const std::vector<double>& knots = m_knots[m_inner];
     const auto f = [&](double at) {
@@ -117,7 +117,7 @@ class FaceIntegral {
     return sum + turns * whole;
   }
 
-  // Over the line where the inner parameter is x, in the other's rising direction.
+  // The integral over the line where the inner parameter is x, in the other's rising direction.
   double side(double x) const {
     const std::vector<double>& knots = m_knots[1 - m_inner];
     double sum = 0;

@@ -226,7 +226,7 @@ class Meeting {
     look(from > 0 ? a + from * (b - a) : a, to < 1 ? a + to * (b - a) : b, node);
   }
 
-  // From the arc at hand where it can be: a long curve takes a while to find its spans.
+  // Evaluates the arc at hand where that will do: a long curve takes a while to find its spans.
   void pointAt(double t, int side, double* C, double* T) const {
     if (m_arc && t >= m_arc->a && t <= m_arc->b)
       evaluate(*m_arc, t, C, T);
@@ -376,7 +376,8 @@ class Meeting {
     if (best.within(m_eps)) add(best);
   }
 
-  // From the nearer one's foot. A height beyond both is that of another sheet as a rule.
+  // The foot at t, searched from the nearer one's. A height beyond both is that of another sheet as
+  // a rule.
   Foot footBetween(const Foot& a, const Foot& b, double t) const {
     const Foot &near = nearer(a, b), &far = &near == &a ? b : a;
     const Foot foot = footAt(t, near.uv);

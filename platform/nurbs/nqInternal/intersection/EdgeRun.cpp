@@ -58,7 +58,8 @@ EdgeRun::Sample EdgeRun::at(double t, const double* start, const double* like) c
   return x;
 }
 
-// From the nearest foot that is known, on the side of a seam where the place before it lies.
+// Searches from the nearest foot that is known, on the side of a seam where the place before it
+// lies.
 EdgeRun::Sample EdgeRun::at(double t, const Place& before) const {
   const auto way = [&](const Place& x) { return std::abs(parameter(x) - t); };
   const Sample& nearest = *std::ranges::min_element(m_samples, {}, way);

@@ -20,8 +20,8 @@ constexpr int kNewtonSteps = 10;  // it takes 3 or 4
 // of this a curve can't be followed.
 constexpr double kCrossing = 3e-5;
 
-// Of the two directions in which a surface with that curvature stays in its tangent plane, the one
-// nearer to T.
+// Finds, of the two directions in which a surface with that curvature stays in its tangent plane,
+// the one nearer to T.
 void straightDirection(const double E[2][3], const double* K, const double* T, double* out) {
   const double q = K[1] + std::copysign(std::sqrt(K[1] * K[1] - K[0] * K[2]), K[1]);
   double A[3], B[3];

@@ -177,8 +177,9 @@ void PatchTree::group(int i, const std::vector<Node>& patches, int across, int u
   }
 }
 
-// That with the longer sides of the control net. An offset lengthens or shortens them by what it
-// moves their one end more than the other: around a thin rod, far out, they are the longer ones.
+// The direction with the longer sides of the control net. An offset lengthens or shortens them by
+// what it moves their one end more than the other: around a thin rod, far out, they are the longer
+// ones.
 int PatchTree::longerDirection(const Node& node) const {
   const int wu = m_deg[0] + 1, wv = m_deg[1] + 1;
   const double* P = points(node);

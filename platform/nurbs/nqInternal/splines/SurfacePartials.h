@@ -161,7 +161,7 @@ void cubicBasis(const Pair* k, Pair t, Pair (*N)[4]) {
   }
 }
 
-// As sumInSpace, from cubic basis functions.
+// Sums up as sumInSpace does, from cubic basis functions.
 template <int K, bool kRational, class Points>
 void sumBicubic(Points points, const Pair (*N)[4], double* const* R) {
   Four sum[K + 1][K + 1] = {};

@@ -97,6 +97,10 @@ bool areOnOneEdge(const Crossing& a, const Crossing& b) {
          (w && adjacent(a.coedge.edge(), w));
 }
 
+bool areOnePlace(const Crossing& a, const Crossing& b, double tolerance) {
+  return distance(a.point, b.point) < tolerance && areOnOneEdge(a, b);
+}
+
 bool isClosed(const krNQ::nqCompactSpline& curve, double largestGap = NQ_tol_dist) {
   constexpr double kLargestShare = 1e-3;  // of the curve: one shorter than the tolerance is open
   Point start, end;
@@ -112,16 +116,22 @@ struct Stop {
   double t, uvT;
 };
 
-// A closed curve that begins at a crossing ends there too.
+// A closed curve that begins at a crossing ends there too. Edges that only come near each other
+// there have stops of their own.
 std::vector<Stop> stopsOf(const Crossings& crossings, const CurveOnSurface& whole,
                           const krNQ::nqCompactSurface& surface, double tolerance) {
   const Range1d domain = domainOf(*whole.curve), uvDomain = domainOf(*whole.uv);
   constexpr double kSeamGap = 5;  // tolerances; pushed surfaces are that far open at their seams
   const bool closed = isClosed(*whole.curve, kSeamGap * tolerance);
+  const auto lengthToEnd = [&domain](const Crossing& crossing) {
+    return std::min(crossing.splineParam - domain.min, domain.max - crossing.splineParam);
+  };
+  const auto first = std::ranges::min_element(crossings, {}, lengthToEnd);
   std::vector<Stop> stops;
   for (int i = 0; i < crossings.size(); ++i) {
     const Point& point = crossings[i].point;
-    if (closed && distance(point, pointAt(*whole.curve, domain.min)) < tolerance) {
+    if (closed && distance(point, pointAt(*whole.curve, domain.min)) < tolerance &&
+        areOnePlace(crossings[i], *first, tolerance)) {
       stops.push_back({i, domain.min, uvDomain.min});
       stops.push_back({i, domain.max, uvDomain.max});
     } else {
@@ -177,8 +187,7 @@ void intersectSplineWithFaceBoundaries(Face face, const nq_spline* spline, Cross
   krNQ::domain(spline, domain);
   for (int i = points.size() - 1; i > 0; --i)
     if (points[i].splineParam - points[i - 1].splineParam < sameParameter(domain) ||
-        (distance(points[i].point, points[i - 1].point) < tolerance &&
-         areOnOneEdge(points[i], points[i - 1])))
+        areOnePlace(points[i], points[i - 1], tolerance))
       points.erase(points.begin() + i);
 }
 

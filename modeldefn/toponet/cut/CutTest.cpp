@@ -316,6 +316,24 @@ TEST(IntersectSurface, CutsAtTheHeightOfASaddle) {
   }
 }
 
+// Where two sections cross, both pass the edge along the seam within or near the tolerance.
+TEST(IntersectSurface, CutsCrossRightBesideASeam) {
+  const struct {
+    double angle, height;
+    Vector first, second;  // normals; x points outwards
+  } cases[] = {{0, 0.0008, {0, 1, -1}, {0, -1, 0.5}},
+               {0, -0.0008, {0, 1, 1.5}, {0.2, 1, 0}},
+               {-2, 0.0007, {0, 1, 1.2}, {0.1, 1, 0.6}}};
+  for (const auto& c : cases) {
+    const Solid solid = ring();
+    const auto turn = krLinear::AffineMatrix().rotateZ(c.angle);
+    for (const Vector& normal : {c.first, c.second})
+      IntersectSurface(*solid.topology, tolerances())
+          .intersect({Point(1.5, 0, c.height) * turn, Normal(normal * turn)});
+    EXPECT_TRUE(isSolid(*solid.topology, solid.area, solid.volume)) << c.angle << ' ' << c.height;
+  }
+}
+
 TEST(IntersectSurface, RandomCutsAndUndoKeepSolidsWhole) {
   std::mt19937 random(1);
   const auto any = [&] { return random() % 2001 / 1000.0 - 1; };

@@ -109,7 +109,8 @@ class CopyBuilder {
 
   OffsetCopy result() const {
     // In the middle of a wall the copies of both sides would lie on each other.
-    constexpr double kShare = 0.95;  // at 1 there are more folds, at 0.9 more is left hollow
+    // With 1 there are more folds; with 0.9, gaps are left round sheets within thin walls.
+    constexpr double kShare = 0.95;
     OffsetCopy result;
     for (int v = 0; v < m_numVertices; ++v) {
       result.points.append(pointAt(v, isInWall(copyOf(v)) ? kShare : 1));
@@ -384,7 +385,7 @@ class CopyBuilder {
 
   // Contracts the shortest edge that leaves less folded.
   void contractFold(TopoMeshVertex copy, double mostChange) {
-    constexpr double kLongest = 3;     // with none some lead far away
+    constexpr double kLongest = 3;  // with 1, folds stay in valleys; with none, edges lead far away
     constexpr double kHollowed = 0.3;  // beside films, where hollows may be low
     const double most = tookFilm(copy) ? kHollowed * mostChange : mostChange;
     const bool staysOnRim = isOnRim(copy);

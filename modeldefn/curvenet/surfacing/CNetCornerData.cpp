@@ -74,7 +74,8 @@ void CNetCornerData::FlattenEdge(int i, const Vec& normal) {
 // Tangency needs only the part of the twist along the normal. The rest evens out the parameters,
 // and is held back where curves that run unevenly would have it fold the face.
 void CNetCornerData::AssignTwist() {
-  // Of the face's width. The cross derivative changes by at most a quarter of the twist.
+  // In widths of the face. The cross derivative changes by at most a quarter of the twist. With no
+  // limit, the test ACurveThatRunsUnevenlyDoesNotFoldItsFaces finds a fold.
   constexpr double kMostSideways = 2;
   if (m_twistScale == 0) return;
   Vec change = m_twistScale * m_twist - m_patch.Suv;

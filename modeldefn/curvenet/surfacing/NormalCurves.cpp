@@ -48,7 +48,7 @@ OwnedSpline hermitePiece(const EndNormal& start, const EndNormal& end, const Int
 // Half the fraction of a segment over which a difference fades. Normals that are equal but part
 // quickly get the length in which they turn by 3 degrees.
 double fadeFraction(const EndNormal& difference, double length) {
-  constexpr double kUsual = 0.05;
+  constexpr double kUsual = 0.05;  // at 0.2 a hole in a smooth surface is filled with a crease
   const double turning = difference.change.length() * length;
   if (difference.normal.length() < kOneDegree / 100 && turning / 3 * kUsual > kOneDegree)
     return std::clamp(3 * kOneDegree / turning, 0.01, 0.1);

@@ -13,10 +13,12 @@ using namespace surfalign;
 
 namespace {
 
-// At first. With half as many, twice as many sides miss their curves; with more, few are won.
+// At first. With half as many, the test SurfacesMeetTheirCurvesAndAreTangent finds sides that miss
+// their curves.
 constexpr int kSamples = 101;
-// With more spans than this the rows may stray between the samples, and are checked there too. With
-// fewer, that has never found anything.
+// With more spans than this the rows may stray between the samples, as in the test
+// AFineSurfaceIsMeasuredBetweenItsSamplesToo, and are checked there too. Checking rows of half as
+// many spans changes no surface of the tests.
 constexpr int kFewSpans = 8;
 // Halves of a shorter span would have no sample to fit, unless each span gets its own. Then it is
 // the distance of the closest joints that are told apart; finer spans follow nothing.
@@ -107,8 +109,9 @@ std::vector<double> firstSamples(const CNetEdge& edge) {
   return samples;
 }
 
-// Beside a jump. Within 1e-9 the kernel takes a parameter for the knot; from 1e-3 on, a curve's own
-// change of speed would count too.
+// How far beside a jump the speeds are read. Within 1e-9 the kernel takes a parameter for the knot,
+// and the test ASharpCreaseIsNoFold finds folds; from 1e-3 on, a curve's own change of speed would
+// count too.
 constexpr double kNear = 1e-7;
 
 // Slight corners may lie within a side.

@@ -238,7 +238,7 @@ void levelArms(const Leg (&legs)[2], int rows, double* joint) {
 }  // namespace
 
 bool meetInMitre(nq_spline* A, nq_spline* B, int first, const MitreLimits& limits, double* joint) {
-  constexpr double kApart = 5;
+  constexpr double kApart = 5;  // in tolerances; with 50, tubes are not round up to their mitre
   Leg legs[] = {Leg(A, 1), Leg(B, 0)};
   bool met = true;
   for (int k = first; k < A->dim / 3; ++k) {

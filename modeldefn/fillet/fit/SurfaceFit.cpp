@@ -22,17 +22,21 @@
 namespace msf {
 namespace {
 
-constexpr int kMostPasses = 10;          // a span becomes 512 at most
-constexpr int kPolygonPasses = 7;        // up to 64 legs
-constexpr int kPolygonSections = 256;    // four to a leg show where it has to bend
-constexpr double kShortestSpan = 0.002;  // as a share of the shorter contact curve
-constexpr double kShortestPiece = 10;    // in tolerances
-constexpr double kFairing = 0.2;
+constexpr int kMostPasses = 10;        // a span becomes 512 at most
+constexpr int kPolygonPasses = 7;      // up to 64 legs
+constexpr int kPolygonSections = 256;  // four to a leg show where it has to bend
+// As a share of the shorter contact curve. With ten times as much, the test
+// ARailMayPassBelowTheOtherByAHair fails; with a tenth, AClipGoesRoundAClosedEdge does.
+constexpr double kShortestSpan = 0.002;
+constexpr double kShortestPiece = 10;  // in tolerances
+constexpr double kFairing = 0.2;  // decides what sections leave open; none or 1 does for the tests
 // A piece may start with a section very near the next, so its end tangents take every other one.
 constexpr int kPieceDerivStep = 2;
-constexpr double kClearMiss = 2;  // in tolerances
-constexpr double kMostSlack = 1024;
-constexpr double kLeastJointCosine = 0.98;  // of half the angle that is rounded off, 11 degrees
+constexpr double kClearMiss = 2;     // in tolerances
+constexpr double kMostSlack = 1024;  // walls over corners need more than 2 to keep to their spans
+// Of half the angle that is rounded off, 11 degrees. A larger one is no crease but a leap: over
+// sides that begin to bend, none of 150 random fillets has more than 2.6.
+constexpr double kLeastJointCosine = 0.98;
 
 // The knots that a fit starts from; without them the spans are equal.
 struct Division {

@@ -7,7 +7,7 @@ namespace msf {
 namespace {
 
 constexpr Interval kSlackness{0.05, 0.95};  // from the sharpest corner to the bluntest
-constexpr int kMostHalvings = 20;
+constexpr int kMostHalvings = 20;           // down to a millionth of the range
 
 bool isCentred(double skew) { return std::abs(skew - 0.5) < NQ_tol_knot; }
 
@@ -49,7 +49,7 @@ void zs_msf_xse_match_mid_curvature(zs_msf_xsection* x, const SectionFrame& fram
 // The third point of a side with curvature would pull the section back if it lay beyond the corner.
 // With a shorter arm, the offset shrinks by the square.
 void endBeforeCorner(zs_msf_xsection* x, int side, const Vector& T, const Corner& corner) {
-  constexpr double kMostOfTheWay = 0.9;
+  constexpr double kMostOfTheWay = 0.9;  // the tests hold from half of it to all
   const Vector contact = cv(x, side), third = cv(x, side, 2) - contact;
   const double way = third * T, most = kMostOfTheWay * ((corner.point - contact) * T);
   if (way <= most || !(most > 0)) return;

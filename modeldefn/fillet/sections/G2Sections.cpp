@@ -23,7 +23,7 @@ Vector curvatureOffset(const zs_msf_xsection* x, const SectionEnd& end, double a
 // chord: A by the end tangents, B by the curvature offsets, whichever way the sides bend. This is
 // just below the s at which they meet.
 double growthUntilMeeting(const zs_msf_xsection* x, double A, double B) {
-  constexpr double kShare = 0.99;
+  constexpr double kShare = 0.99;  // at 0.8 not all radii in the middle can be reached
   const double chord = chordOf(x).length(), rate = A + std::sqrt(A * A + 4 * B * chord);
   return rate > 0 ? kShare * 2 * chord / rate : HUGE_VAL;
 }

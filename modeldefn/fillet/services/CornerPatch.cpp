@@ -22,7 +22,7 @@ using krNQ::OwnedSurface;
 
 namespace {
 
-constexpr int kEdgeSteps = 32;
+constexpr int kEdgeSteps = 32;  // with 12 the test ClosesTheCornerAndTellsHowWell fails
 
 struct Arc {
   OwnedSpline curve;  // over [0, 1]
@@ -96,7 +96,8 @@ std::optional<Arcs> endArcs(const double* u, nq_surface* const* srf, const int* 
 // the first arc is continued at both ends until its circle reaches as far along the axis.
 OwnedSpline lengthened(const Arcs& arcs, const Vector& centre, const Vector& alongChord,
                        Interval* own) {
-  constexpr double kMargin = 0.01, kMost = 0.5;  // as shares of the arc
+  // As shares of the arc. The corners of the tests need less than a tenth.
+  constexpr double kMargin = 0.01, kMost = 0.5;
   const Vector ends[] = {arcs[0].at(0) - centre, arcs[0].at(1) - centre};
   double added[2];
   for (int end : {0, 1}) {
@@ -249,7 +250,8 @@ void forEachPoint(const nq_surface* srf, Work work) {
 // in each direction, and its square by that twice.
 bool bendToFillets(Patch& patch, const Arcs& arcs, int spans, double stiffness) {
   // The weight of a sine against a gap in chords. With more, the gaps use up more of their
-  // tolerance, with less, the angles do.
+  // tolerance, with less, the angles do. The corners of the tests close with ten times as much or
+  // as little.
   constexpr double kNormalWeight = 0.1;
   const int grid = 3 * spans;  // of places where the stiffness counts
   constexpr int kFirst[][2] = {{1, 0}, {0, 1}};

@@ -15,6 +15,8 @@
 namespace msf {
 namespace {
 
+// Each estimate closes the range to a tenth; then it is halved. With one estimate, a range that
+// closes to a half, or 4 halvings, joints miss the edges between the faces.
 constexpr int kEstimates = 4, kHalvings = 10;
 constexpr double kShrink = 0.1;
 constexpr double kLeastPlane = 5;  // its size, in tolerances

@@ -19,8 +19,10 @@ constexpr int kSectionColumns = 9;
 constexpr double kSlopeStep = 1e-4;  // for the corrections' slope, as a share of the range
 // Uneven, since a curve with evenly spaced knots may meet the fit at all simple fractions.
 constexpr double kSampleAt[] = {0.0443, 0.1731, 0.3379, 0.5377, 0.7093, 0.9419};
+// The halvings of a span, and the share of the tolerance that a mitre may use up. A tube along a
+// curve that stands still where a piece ends needs more than 6, and more than half.
 constexpr int kMostHalvings = 16;
-constexpr double kMitreShare = 0.85;  // of the tolerance, which a mitre may use up
+constexpr double kMitreShare = 0.85;
 
 struct Span {
   Interval range;

@@ -15,7 +15,7 @@ using namespace surfalign;
 
 namespace {
 
-constexpr int kRounds = 100;
+constexpr int kRounds = 100;  // after 20 only digits move that no tolerance sees
 // In the least squares a move counts as a miss of a hundredth of its length. That keeps the points
 // from sliding far for a small gain.
 constexpr double kMoveWeight = 1e-4;

@@ -22,8 +22,9 @@ void recordEnd(zs_alignSlider& o, int end, int continuity, const Column& column)
            o.kLenAt[end]);
 }
 
-// Of a point's distance, by a frame of two directions. Where these are nearly one, as where a side
-// of the slave runs into its edge, the point has coordinates of any size.
+// The longest coordinate along the tangent arm, in distances of the curvature point. Where that arm
+// runs nearly along the edge, as where a side of the slave does, the two hardly span a plane, and
+// the point has coordinates of any size. Without a limit the test NoSlaveIsThrownOut fails.
 constexpr double kMostStretch = 3;
 
 std::optional<double> interpolated(int applyAbs, const double* factors, const double* lengths,

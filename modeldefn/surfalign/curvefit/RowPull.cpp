@@ -10,7 +10,7 @@ using namespace surfalign;
 
 namespace {
 
-constexpr int kRowRounds = 20;
+constexpr int kRowRounds = 20;  // after 5, the test SlaveRowsFollowAFinerSurface fails
 constexpr int kLeastPoints = 4;
 
 Vec missAt(double fraction, const nq_spline* row, const nq_spline* fit) {

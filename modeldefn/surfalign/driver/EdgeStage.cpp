@@ -17,7 +17,8 @@ namespace surfalign {
 namespace {
 
 // A slave of few columns can't follow a bent master along the whole edge. So a copy with this many
-// is aligned, enough for the bends of most edges, and the slave's own are fitted to it.
+// is aligned, enough for the bends of most edges, and the slave's own are fitted to it. With half
+// as many the test AligningAgainToARoundEdgeMovesNothing fails.
 constexpr int kRefinedColumns = 20;
 constexpr int kFinishingRounds = 10;
 constexpr int kLeastMeasuringSteps = 150;  // most of them fall between the stations of a fit
@@ -230,7 +231,7 @@ EdgeGap measureEdge(const AlignJob& job, const nq_surface* slave) {
 }
 
 bool isThrownOut(const nq_surface* before, const nq_surface* aligned, int depth) {
-  constexpr double kFarOut = 20;
+  constexpr double kFarOut = 20;  // in sizes; at 5, none of 200 random slaves is refused either
   const auto reachOf = [](const std::vector<Vec>& points) {
     double reach = 0;
     for (const Vec& point : points) reach = std::max(reach, (point - points[0]).length());

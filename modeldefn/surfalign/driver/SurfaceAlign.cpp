@@ -19,8 +19,7 @@ namespace {
 
 constexpr double kNoFraction = 1e-5;  // and as near to 1 it is the whole
 constexpr double kNoAngleDegrees = 0.01;
-constexpr double kNeighbourWeight = 0.75;
-constexpr int kThirdOrderRounds = 4;
+constexpr int kThirdOrderRounds = 4;  // the first does nearly all
 
 // ---- The main stage
 
@@ -179,8 +178,8 @@ class Driver {
     if (movesFreely && !hasFarEdgeInFourthRow(m_slave)) restoreThirdLeg(m_before, m_slave);
     const OwnedSurface secondOrder = copyOf(m_slave);
     if (!movesFreely)
-      zs_srf_align_srf_G3(m_job.master, m_slave, 0, m_job.mode, m_twoStage, kKeepingItsDistance,
-                          kNeighbourWeight, m_before, Triple(m_job.direction));
+      zs_srf_align_srf_G3(m_job.master, m_slave, 0, m_job.mode, m_twoStage, kKeepingItsDistance, 0,
+                          m_before, Triple(m_job.direction));
     else if (!hasFarEdgeInFourthRow(m_slave) || hasRoomForThirdOrder(m_job, m_slave))
       relaxThirdOrder();
     if (isThrownOut(m_before, m_slave, 3) ||
@@ -198,8 +197,8 @@ class Driver {
   void relaxThirdOrder() {
     for (int round = 0; round < kThirdOrderRounds; ++round) {
       const OwnedSurface former = copyOf(m_slave);
-      if (zs_srf_align_srf_G3(m_job.master, m_slave, 0, m_job.mode, 0, kKeepingItsDistance,
-                              kNeighbourWeight, nullptr, nullptr) != 0)
+      if (zs_srf_align_srf_G3(m_job.master, m_slave, 0, m_job.mode, 0, kKeepingItsDistance, 0,
+                              nullptr, nullptr) != 0)
         return;
       evenOutThirdOrder(m_job.surface, m_slave);
       if (!isGain(contactMiss(3, m_job.surface, former), contactMiss(3, m_job.surface, m_slave),

@@ -8,12 +8,15 @@
 namespace surfalign {
 namespace {
 
-constexpr double kShareOfMeeting = 0.8;  // the rest is for what the fit leaves
-// The longest arms, as shares of the radius across the edge. With more, a smooth flange gets a
-// crease or, for the arm to the third point, moves when it is aligned again.
+// The rest is for what the fit leaves. With 1, 28 of 240 random slaves on round edges bend more
+// sharply, and 17 less; with 0.5 the test AligningAgainToARoundEdgeMovesNothing fails.
+constexpr double kShareOfMeeting = 0.8;
+// The longest arms, as shares of the radius across the edge. With twice the first, or no limit for
+// a whole column, the test ArmsEndBeforeTheyMeetAndWithinTheRadius fails. The second matters
+// little: with twice as much, 4 of 120 random flanges on round edges change.
 constexpr double kFirstArm = 1, kFirstArmOfThirdOrder = 0.5, kWholeColumn = 2;
 // By so much of the way along the edge the arms may grow behind a sharp place, which so shortens
-// only those around it.
+// only those around it. If they may grow at once, two of 200 random slaves more miss their edge.
 constexpr double kGrowth = 0.5;
 
 bool isFree(const AlignJob& job) {

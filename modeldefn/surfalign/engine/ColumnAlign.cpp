@@ -27,10 +27,12 @@ double roundingOf(const nq_surface* surface) {
 }
 
 // The share of a steep arm that must be left across the edge when it is projected. What is left of
-// it with less bends the slave like a crease, or runs along the edge.
+// it with less bends the slave like a crease, or runs along the edge: with 0.001, 23 of 200 random
+// slaves that stand at 70 to 110 degrees on their master bend more sharply.
 constexpr double kLeastReach = 0.1;
 // As a share of the arm in the middle. An arm that leaves the edge by less, as at the corners of
-// many slaves, doesn't tell to which side the slave leans.
+// many slaves, doesn't tell to which side the slave leans. That is rounding; from 0.02 on, real
+// arms count as such, and slaves whose sides run into the edge fold.
 constexpr double kNoReach = 1e-3;
 
 double touchingDistance(const AlignJob& job) { return std::max(job.distTol / 2, NQ_tol_dist); }

@@ -9,9 +9,9 @@
 namespace surfalign {
 namespace {
 
-constexpr int kMostHalvings = 10;
-constexpr int kShortestSpan = 5;  // in stations; it leaves each node three more to estimate from
-constexpr int kPullBackDepth = 10;
+constexpr int kMostHalvings = 10;   // a bound; three would do for the tests
+constexpr int kShortestSpan = 5;    // in stations; it leaves each node three more to estimate from
+constexpr int kPullBackDepth = 10;  // likewise, for curves that are pulled back
 
 class HermiteFit {
  public:

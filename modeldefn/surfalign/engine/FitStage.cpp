@@ -19,12 +19,14 @@
 namespace surfalign {
 namespace {
 
+// Settles what the stations leave open. None, or ten times as much, changes no random slave
+// visibly.
 constexpr double kRowSmoothing = 0.1;
 constexpr int kFootSteps = 3;  // a station lies near the fit at its own parameter
 constexpr int kAllKnots = 2;
 constexpr double kLeastAngle = 1e-5;     // a sine
 constexpr double kLeastScale = 0.1;      // of an arm; errors of the fit would turn shorter ones
-constexpr double kLeastSteepness = 0.1;  // a sine; flatter arms meet a plane far out
+constexpr double kLeastSteepness = 0.1;  // a sine; at 0.01 arms meet a plane far out
 
 class FitStage {
  public:

@@ -14,7 +14,9 @@ namespace {
 
 using krLinear::Point;
 
-constexpr int kMostHalvings = 10;  // of a span, where the offset has a kink
+// Of a span, where the offset has a kink. The large face of the test ALargeFaceKeepsTheTolerance
+// needs more than four.
+constexpr int kMostHalvings = 10;
 
 struct Sample {
   double t;

@@ -196,28 +196,33 @@ class SpanScale {
   std::vector<double> m_knots;
 };
 
+struct Sample {
+  double t;
+  Point2 uv;
+};
+
 // Even steps, but none of more than a quarter of a span: where a curve or a surface was joined from
 // pieces over a length, an angle and [0, 1], an even step of one may pass over others.
-std::vector<double> stepsAlong(const nqCompactSpline& paramCurve, const nqCompactSurface& surface) {
+std::vector<Sample> stepsAlong(const nqCompactSpline& paramCurve, const nqCompactSurface& surface) {
   constexpr int kSamplesPerSpan = 4;
   const SpanScale along(paramCurve.knots, paramCurve.n), inU(surface.knotsU, surface.nU),
       inV(surface.knotsV, surface.nV);
-  const auto spansAt = [&](double t) {
-    const Point2 uv = uvAt(paramCurve, t);
-    return Point(along(t), inU(uv.x), inV(uv.y));
+  const auto sampleAt = [&](double t) { return Sample{t, uvAt(paramCurve, t)}; };
+  const auto spansAt = [&](const Sample& sample) {
+    return Point(along(sample.t), inU(sample.uv.x), inV(sample.uv.y));
   };
   const krLinear::Range1d domain = domainOf(paramCurve);
   const int n = kSamplesPerSpan * (paramCurve.getNumCVs() + surface.nU + surface.nV);
   const double shortest = 1e-9 * domain.size() / n;  // at a jump
-  std::vector<double> samples{domain.min};
-  Point from = spansAt(domain.min), to;
+  std::vector<Sample> samples{sampleAt(domain.min)};
+  Point from = spansAt(samples[0]), to;
   for (int i = 1; i <= n; ++i)
-    for (const double end = std::lerp(domain.min, domain.max, double(i) / n); samples.back() < end;
-         from = to) {
-      double next = end;
+    for (const double end = std::lerp(domain.min, domain.max, double(i) / n);
+         samples.back().t < end; from = to) {
+      Sample next = sampleAt(end);
       while (distance(from, to = spansAt(next)) > 1.0 / kSamplesPerSpan &&
-             next - samples.back() > shortest)
-        next = std::midpoint(samples.back(), next);
+             next.t - samples.back().t > shortest)
+        next = sampleAt(std::midpoint(samples.back().t, next.t));
       samples.push_back(next);
     }
   return samples;
@@ -225,23 +230,25 @@ std::vector<double> stepsAlong(const nqCompactSpline& paramCurve, const nqCompac
 
 // The steps of stepsAlong(), and where the curve's image may have a corner: at one of the curve,
 // and where that crosses a crease of the surface.
-std::vector<double> samplesAlong(const nqCompactSpline& paramCurve,
+std::vector<Sample> samplesAlong(const nqCompactSpline& paramCurve,
                                  const nqCompactSurface& surface) {
   const SpanScale along(paramCurve.knots, paramCurve.n, paramCurve.deg),
       inU(surface.knotsU, surface.nU, surface.degU), inV(surface.knotsV, surface.nV, surface.degV);
-  const auto pieceAt = [&](double t) {
-    const Point2 uv = uvAt(paramCurve, t);
-    return std::array{int(along(t)), int(inU(uv.x)), int(inV(uv.y))};
+  const auto pieceAt = [&](const Sample& sample) {
+    return std::array{int(along(sample.t)), int(inU(sample.uv.x)), int(inV(sample.uv.y))};
   };
-  const std::vector<double> steps = stepsAlong(paramCurve, surface);
-  std::vector<double> samples{steps[0]};
+  const std::vector<Sample> steps = stepsAlong(paramCurve, surface);
+  std::vector<Sample> samples{steps[0]};
   auto piece = pieceAt(steps[0]);
   for (size_t i = 1; i < steps.size(); ++i) {
     const auto next = pieceAt(steps[i]);
     if (next != piece) {
-      double low = steps[i - 1], high = steps[i], middle;
-      while ((middle = std::midpoint(low, high)) > low && middle < high)
-        (pieceAt(middle) == piece ? low : high) = middle;
+      Sample high = steps[i];
+      for (double low = steps[i - 1].t, t; (t = std::midpoint(low, high.t)) > low && t < high.t;)
+        if (const Sample middle{t, uvAt(paramCurve, t)}; pieceAt(middle) == piece)
+          low = t;
+        else
+          high = middle;
       samples.push_back(high);
     }
     samples.push_back(steps[i]);
@@ -250,41 +257,69 @@ std::vector<double> samplesAlong(const nqCompactSpline& paramCurve,
   return samples;
 }
 
-}  // namespace
+// On the curve's image, and how far from the point that is searched for.
+struct Place {
+  double t;
+  Point image;
+  double gap = 0;
+};
 
-// Samples, then a golden-section search between each two where the curve can come nearer than what
-// is known. At a corner, or the tip of a narrow slot, that is so on both sides.
-double paramAtPoint(const nqCompactSpline& paramCurve, const nqCompactSurface& surface,
-                    const Point& point) {
-  const auto gapAt = [&](double t) {
-    return distance2(pointAt(surface, uvAt(paramCurve, t)), point);
-  };
-  const auto search = [&](double low, double high) {
+// Golden-section searches between each two places where the curve can come nearer than what is
+// known. At a corner, or the tip of a narrow slot, that is so on both sides. Elsewhere the likelier
+// side comes first, and the other one is soon given up.
+template <class PlaceAt>
+Place nearestAmong(const std::vector<Place>& places, const PlaceAt& placeAt) {
+  const auto nearest = std::ranges::min_element(places, {}, &Place::gap);
+  Place best = *nearest;
+  const auto search = [&](Place low, Place high) {
     constexpr double kGolden = 0.6180339887498949;
     constexpr int kSteps = 70;  // down to the last digits of a double
-    for (int step = 0; step < kSteps; ++step) {
-      const double a = high - kGolden * (high - low), b = low + kGolden * (high - low);
-      if (gapAt(a) < gapAt(b))
-        high = b;
+    const auto mayComeNearer = [&] {
+      return std::min(low.gap, high.gap) - distance(low.image, high.image) <= best.gap;
+    };
+    const auto lower = [&] { return placeAt(high.t - kGolden * (high.t - low.t)); };
+    const auto upper = [&] { return placeAt(low.t + kGolden * (high.t - low.t)); };
+    if (!mayComeNearer()) return;
+    Place a = lower(), b = upper();
+    for (int step = 0; step < kSteps && mayComeNearer(); ++step)
+      if (a.gap < b.gap)
+        high = b, b = a, a = lower();
       else
-        low = a;
-    }
-    return (low + high) / 2;
+        low = a, a = b, b = upper();
+    for (const Place& place : {a, b})
+      if (place.gap < best.gap) best = place;
   };
-  const std::vector<double> samples = samplesAlong(paramCurve, surface);
-  std::vector<Point> images;
-  for (const double t : samples) images.push_back(pointAt(surface, uvAt(paramCurve, t)));
-  const auto nearest = std::ranges::min_element(
-      images, {}, [&](const Point& image) { return distance2(image, point); });
-
-  double best = samples[nearest - images.begin()], gap = distance(*nearest, point);
-  for (size_t i = 1; i < samples.size(); ++i) {
-    const Point &from = images[i - 1], &to = images[i];
-    if (std::min(distance(from, point), distance(to, point)) - distance(from, to) > gap) continue;
-    const double t = search(samples[i - 1], samples[i]);
-    if (const double found = std::sqrt(gapAt(t)); found < gap) best = t, gap = found;
-  }
+  const size_t last = places.size() - 1, at = nearest - places.begin();
+  const size_t likeliest = at == 0 || (at < last && nearest[1].gap < nearest[-1].gap) ? at + 1 : at;
+  search(places[likeliest - 1], places[likeliest]);
+  for (size_t i = 1; i <= last; ++i)
+    if (i != likeliest) search(places[i - 1], places[i]);
   return best;
+}
+
+}  // namespace
+
+std::vector<double> paramsAtPoints(const nqCompactSpline& paramCurve,
+                                   const nqCompactSurface& surface, std::span<const Point> points) {
+  std::vector<double> params;
+  if (points.empty()) return params;
+  std::vector<Place> places;
+  for (const auto& [t, uv] : samplesAlong(paramCurve, surface))
+    places.push_back({t, pointAt(surface, uv)});
+  for (const Point& point : points) {
+    for (Place& place : places) place.gap = distance(place.image, point);
+    const auto placeAt = [&](double t) {
+      const Point image = pointAt(surface, uvAt(paramCurve, t));
+      return Place{t, image, distance(image, point)};
+    };
+    params.push_back(nearestAmong(places, placeAt).t);
+  }
+  return params;
+}
+
+double paramAtPoint(const nqCompactSpline& paramCurve, const nqCompactSurface& surface,
+                    const Point& point) {
+  return paramsAtPoints(paramCurve, surface, {&point, 1})[0];
 }
 
 }  // namespace krModeling::CNetTopo

@@ -1,5 +1,8 @@
 #pragma once
 
+#include <span>
+#include <vector>
+
 #include "krNQ/Owned.h"
 #include "krNQ/functions.h"
 #include "modeldefn/toponet/core/Records.h"
@@ -58,5 +61,8 @@ SplineRef imageOnSurface(const SplineRef& paramCurve, const SurfaceRef& surface,
 // keeps seams and poles out of the way.
 double paramAtPoint(const krNQ::nqCompactSpline& paramCurve, const krNQ::nqCompactSurface& surface,
                     const krLinear::Point& point);
+std::vector<double> paramsAtPoints(const krNQ::nqCompactSpline& paramCurve,
+                                   const krNQ::nqCompactSurface& surface,
+                                   std::span<const krLinear::Point> points);
 
 }  // namespace krModeling::CNetTopo

@@ -127,15 +127,17 @@ std::vector<Stop> stopsOf(const Crossings& crossings, const CurveOnSurface& whol
     return std::min(crossing.splineParam - domain.min, domain.max - crossing.splineParam);
   };
   const auto first = std::ranges::min_element(crossings, {}, lengthToEnd);
+  std::vector<Point> points;
+  for (const Crossing& crossing : crossings) points.push_back(crossing.point);
+  const std::vector<double> uvParams = paramsAtPoints(*whole.uv, surface, points);
   std::vector<Stop> stops;
   for (int i = 0; i < crossings.size(); ++i) {
-    const Point& point = crossings[i].point;
-    if (closed && distance(point, pointAt(*whole.curve, domain.min)) < tolerance &&
+    if (closed && distance(points[i], pointAt(*whole.curve, domain.min)) < tolerance &&
         areOnePlace(crossings[i], *first, tolerance)) {
       stops.push_back({i, domain.min, uvDomain.min});
       stops.push_back({i, domain.max, uvDomain.max});
     } else {
-      stops.push_back({i, crossings[i].splineParam, paramAtPoint(*whole.uv, surface, point)});
+      stops.push_back({i, crossings[i].splineParam, uvParams[i]});
     }
   }
   std::ranges::sort(stops, {}, &Stop::t);

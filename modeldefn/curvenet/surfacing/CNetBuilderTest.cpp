@@ -76,6 +76,18 @@ TEST(FaceLoops, AreFoundHoweverTheCurvesAreListedAndDragged) {
     const double angle = 110 * kPi / 180 * (p.y / 3 - 1);
     return Vec(20 * p.x, std::sin(angle), -std::cos(angle));
   };
+  // Two outlines above each other and the posts between them.
+  const auto box = [](const Polyline& outline, double bottom, double top) {
+    Polylines lines(2);
+    for (const Vec& p : outline) {
+      lines[0].emplace_back(p.x, p.y, bottom), lines[1].emplace_back(p.x, p.y, top);
+      if (lines[0].size() > 1) lines.push_back({lines[0].back(), lines[1].back()});
+    }
+    return lines;
+  };
+  const Polyline foot = path({{1, 1}, {2, 1}, {2, 2}, {1, 2}, {1, 1}});
+  Polylines block = box(foot, 0, 1);
+  block.erase(block.begin());  // its foot is there
   const struct {
     const char* name;
     Polylines lines;
@@ -115,6 +127,20 @@ TEST(FaceLoops, AreFoundHoweverTheCurvesAreListedAndDragged) {
         {{1, 0, 0}, {1, 0, 1}, {2, 0, 1}, {2, 0, 0}}},
        flat,
        {{4, 1}, {5, 1}}},
+      {"block on a sheet", grid(3, 3) + block, flat, {{4, 13}}},
+      {"block on a bar",
+       box(path({{0, 1}, {1, 1}, {2, 1}, {3, 1}, {3, 2}, {2, 2}, {1, 2}, {0, 2}, {0, 1}}), -1, 0) +
+           Polylines{{{1, 1, 0}, {1, 2, 0}}, {{2, 1, 0}, {2, 2, 0}}} + block,
+       flat,
+       {{4, 15}, {8, 1}}},
+      {"block within the top of a box",
+       box(path({{0, 0}, {3, 0}, {3, 3}, {0, 3}, {0, 0}}), -1, 0) + Polylines{foot} + block +
+           Polylines{{{0, 0, 0}, {1, 1, 0}},
+                     {{3, 0, 0}, {2, 1, 0}},
+                     {{3, 3, 0}, {2, 2, 0}},
+                     {{0, 3, 0}, {1, 2, 0}}},
+       flat,
+       {{4, 14}}},
   };
   for (const auto& c : cases)
     for (unsigned seed = 0; seed < 12; ++seed) {

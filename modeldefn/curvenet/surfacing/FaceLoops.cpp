@@ -47,10 +47,16 @@ struct Edge {
 
 int opposite(int edge) { return edge ^ 1; }
 
+using Ring = std::vector<int>;  // curves, sorted
+
 class LoopSearch {
  public:
-  explicit LoopSearch(const CNetCrvTopo::Topology& topology);
+  // The rings given become no faces.
+  explicit LoopSearch(const CNetCrvTopo::Topology& topology, std::vector<Ring> inner = {});
   std::vector<FaceLoop> run();
+
+  int numMissing() const;
+  std::vector<Ring> findFeet() const;
 
  private:
   struct Step {
@@ -92,6 +98,7 @@ class LoopSearch {
   void accept();
   void raiseBound(int edge, int length);
 
+  const std::vector<Ring> m_inner;
   std::vector<CNetCrvTopo::Curve*> m_curves;
   std::vector<Edge> m_edges;
   std::vector<std::vector<int>> m_leaving;  // by vertex id
@@ -105,7 +112,15 @@ class LoopSearch {
   std::vector<int> m_found;
 };
 
-LoopSearch::LoopSearch(const CNetCrvTopo::Topology& topology) {
+Ring ringOf(const std::vector<int>& loop) {
+  Ring curves;
+  for (int edge : loop) curves.push_back(edge / 2);
+  std::ranges::sort(curves);
+  return curves;
+}
+
+LoopSearch::LoopSearch(const CNetCrvTopo::Topology& topology, std::vector<Ring> inner)
+    : m_inner(std::move(inner)) {
   std::vector<int> forwardEdge;  // by curve id
   for (CNetCrvTopo::Curve* curve : topology.getCurves()) {
     forwardEdge.resize(curve->id + 1, int(m_edges.size()));
@@ -122,6 +137,10 @@ LoopSearch::LoopSearch(const CNetCrvTopo::Topology& topology) {
       m_leaving.back().push_back(forwardEdge[ref->curve->id] + (ref != ref->curve->refs[0]));
     classifyVertex(m_leaving.back());
   }
+  for (const Ring& ring : m_inner)  // a part's walls bend at its foot
+    for (int curve : ring)
+      for (int end : {2 * curve, 2 * curve + 1})
+        for (int edge : m_leaving[m_edges[end].from]) m_edges[edge].overCrease = -1;
   m_onPath.resize(m_leaving.size());
 }
 
@@ -230,7 +249,7 @@ int LoopSearch::search(int start, int length) {
       for (const Step& taken : m_path) m_found.push_back(taken.edge);
       if (isWithin(step.length + penalty(step.edge, start) + isBent(m_found)) &&
           !isKnownBackwards(m_found) && !missesANearerCurve(m_found) && !coversAFace(m_found) &&
-          !coversACurve(m_found)) {
+          !coversACurve(m_found) && std::ranges::find(m_inner, ringOf(m_found)) == m_inner.end()) {
         nextLength = length;
         break;
       }
@@ -472,6 +491,52 @@ std::vector<FaceLoop> LoopSearch::run() {
   return faces;
 }
 
+// By Euler's formula, how many faces more a surface without tunnels has if it uses all curves that
+// hang together with those found, and has the same open rims.
+int LoopSearch::numMissing() const {
+  if (m_loops.empty()) return 0;
+  // Along the curves chosen; returns their number less that of the vertices.
+  const auto spreadFrom = [&](int vertex, std::vector<char>& isReached, const auto& isChosen) {
+    std::vector<int> reached{vertex};
+    isReached[vertex] = true;
+    int numEdges = 0;
+    for (size_t i = 0; i < reached.size(); ++i)
+      for (int edge : m_leaving[reached[i]]) {
+        if (!isChosen(edge)) continue;
+        ++numEdges;
+        if (!std::exchange(isReached[m_edges[edge].to], true)) reached.push_back(m_edges[edge].to);
+      }
+    return numEdges / 2 - int(reached.size());
+  };
+  const auto isRim = [&](int edge) {
+    return (m_edges[edge].loop < 0) != (m_edges[opposite(edge)].loop < 0);
+  };
+  std::vector<char> isReached(m_leaving.size()), isOnRim(m_leaving.size());
+  const int spare = spreadFrom(m_edges[m_loops[0][0]].from, isReached, [](int) { return true; });
+  int numRims = 0;
+  for (int edge = 0; edge < int(m_edges.size()); ++edge)
+    if (isRim(edge) && !isOnRim[m_edges[edge].from])
+      ++numRims, spreadFrom(m_edges[edge].from, isOnRim, isRim);
+  return spare + 2 - numRims - int(m_loops.size());
+}
+
+// Faces that may be the foot of a part on another one: at each of their corners hangs a curve
+// without a face, or with one that winds round much else.
+std::vector<Ring> LoopSearch::findFeet() const {
+  const auto isLost = [&](int edge) {
+    const int loop = m_edges[edge].loop;
+    return loop < 0 || int(m_loops[loop].size()) > kCreaseLength;
+  };
+  std::vector<Ring> feet;
+  for (const std::vector<int>& loop : m_loops)
+    if (int(loop.size()) <= kCreaseLength && std::ranges::all_of(loop, [&](int edge) {
+          const std::vector<int>& leaving = m_leaving[m_edges[edge].from];
+          return leaving.size() > 3 && std::ranges::any_of(leaving, isLost);
+        }))
+      feet.push_back(ringOf(loop));
+  return feet;
+}
+
 void LoopSearch::spread() {
   while (!m_queue.empty()) {
     const Queued first = m_queue.top();
@@ -486,6 +551,33 @@ void LoopSearch::spread() {
     if (length >= kLongLoop) raiseBound(first.edge, length);
     if (length < kNever) m_queue.push({length, first.order, first.edge});
   }
+}
+
+// Where a block stands on a bar, the ring at its foot is as short a loop as its walls are, but lies
+// inside the body. So the search is repeated without such rings as long as that closes gaps.
+std::vector<FaceLoop> findFaces(const CNetCrvTopo::Topology& topology) {
+  constexpr int kMostFailures = 8;  // each takes as long as the search itself
+  LoopSearch search(topology);
+  std::vector<FaceLoop> faces = search.run();
+  std::vector<Ring> inner, feet = search.findFeet();
+  int failures = 0;
+  for (int missing = search.numMissing();
+       missing > 0 && !feet.empty() && failures < kMostFailures;) {
+    inner.push_back(feet.back());
+    feet.pop_back();
+    LoopSearch next(topology, inner);
+    std::vector<FaceLoop> others = next.run();
+    const int stillMissing = next.numMissing();
+    if (stillMissing < missing && others.size() > faces.size()) {
+      missing = stillMissing;
+      faces = std::move(others);
+      feet = next.findFeet();
+    } else {
+      inner.pop_back();
+      ++failures;
+    }
+  }
+  return faces;
 }
 
 // Curves that were drawn in pieces are searched as one each, so that the faces don't depend on
@@ -575,7 +667,7 @@ void JoinedCurves::add(const FaceLoop& chain) {
 }
 
 std::vector<FaceLoop> JoinedCurves::findLoops() const {
-  std::vector<FaceLoop> loops = LoopSearch(m_whole).run();
+  std::vector<FaceLoop> loops = findFaces(m_whole);
   for (FaceLoop& loop : loops) {
     FaceLoop inPieces;
     for (const LoopEdge& edge : loop) {

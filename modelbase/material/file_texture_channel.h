@@ -6,6 +6,7 @@
 namespace krModelDefn {
 
 class model;
+class tpf_write_model;
 
 // A texture from a picture file. The file lies outside the model, unless the channel holds a
 // file_texture with its bytes. `Texture` is the channel of colours or that of values.
@@ -40,6 +41,8 @@ class file_texture_channel : public Texture {
   bool readDataFromTPF(tpf_read_interface& in) override;
 
  private:
+  friend class tpf_write_model;
+
   IString m_filename;
   krString::CString m_extension;
   part<file_texture, forwarding::values> m_texture;

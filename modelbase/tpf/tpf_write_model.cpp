@@ -6,6 +6,7 @@
 #include "io/BufferedStream.h"
 #include "io/PackageFile.h"
 #include "krOS/pictureFile.h"
+#include "krUtil/Finally.h"
 #include "modelbase/model/model.h"
 #include "modelbase/model/references.h"
 #include "modelbase/product/external_shape.h"
@@ -15,8 +16,8 @@
 #include "modelbase/tpf/tpf_read_model.h"
 
 // A written model must hold the new names of its textures and external models, so these are placed
-// first, depth first, and renamed in memory as they are; a failure gives the old names back. The
-// models' own file names, against which the old names are read, change only after success.
+// first, depth first. The models in memory take the new names, their own and those of what they
+// show, only after success.
 namespace krModelDefn {
 
 using krOS::Filename;
@@ -63,37 +64,28 @@ void tpf_write_model::finalFilename(const IString& name) {
 
 bool tpf_write_model::perform() {
   if (m_filename.isEmpty() || !m_model || !initializeOutput()) return false;
+  const krUtil::Finally end([this] { forgetSaving(); });
   m_masterFile = new tpf(m_master.file.path, tpfWriteMode);
   m_saved.append(&m_master);
-  bool succeeded = false;
-  try {
-    m_model->assembly.joinParts();
-    succeeded = saveMaster() && finalizeOutput();
-  } catch (...) {  // as of a listener
-    finish(false);
-    throw;
-  }
-  finish(succeeded);
+  m_model->assembly.joinParts();
+  const bool succeeded = saveMaster() && finalizeOutput();
+  // What went into a device or a pipe can't be read again. After a failure, some parts may have got
+  // into their places all the same: they are no one else's.
+  if (succeeded && !m_isStream)
+    adoptNewFiles();
+  else if (m_strategy != kPackage)
+    noteStates();
   return succeeded;
 }
 
-void tpf_write_model::finish(bool succeeded) {
-  if (succeeded && !m_isStream) {
-    adoptNewFiles();
-  } else {  // what went into a device or a pipe can't be read again
-    for (const auto& [named, renamed] : m_renamed)
-      if (renamed.undo) renamed.undo();
-    for (const kr::Reference<tpf>& file : m_heldBackModels) file->discard();
-    // Some parts may have got into their places all the same: they are no one else's.
-    if (m_strategy != kPackage) noteStates();
-  }
-
+// With the files that have not been put in place.
+void tpf_write_model::forgetSaving() {
+  m_masterFile.reset();
   m_heldBackTextures.clear();
   m_heldBackModels.clear();
   m_package.reset();
   m_replacedParts.clear();
   m_versions.clear();
-  m_renamed.clear();
   m_copiedTextures.clear();
   m_saved.clear();
   m_savedParts.clear();
@@ -123,8 +115,9 @@ bool tpf_write_model::initializeOutput() {
 }
 
 bool tpf_write_model::saveMaster() {
-  if (!placeFilesOf(*m_model, m_master.file)) return false;
+  if (!placeFilesOf(*m_model, m_master)) return false;
   m_model->prepareFile();
+  const auto newNames = m_master.names.inUse();
   m_model->savedStates.countEdits();
   m_master.state = m_model->savedStates.getState();
   return writeModel(*m_masterFile, *m_model);
@@ -151,15 +144,14 @@ void tpf_write_model::noteWritten(const model& source) {
     m_output("  Saved master model.\n");
 }
 
-bool tpf_write_model::placeFilesOf(model& source, const tpf_logical_file& target) {
+bool tpf_write_model::placeFilesOf(model& source, SavedModel& saved) {
   // First, as whoever hears of it may add pictures and parts. The graph is made with the help of
   // the fits, even if these stay out of the file.
   if (source.sceneGraph.isOutOfDate()) source.splineFit.required(false);
   source.sceneGraph.required(true);
   m_openModels.append(&source);
-  m_openTargets.append(target.path);
-  const bool placed =
-      copyExternalFileTextures(target, source) && saveExternalModels(target, source);
+  m_openTargets.append(saved.file.path);
+  const bool placed = copyExternalFileTextures(source, saved) && saveExternalModels(source, saved);
   m_openTargets.eraseBack();
   m_openModels.eraseBack();
   return placed;
@@ -221,24 +213,25 @@ bool tpf_write_model::goesAlong(const tpf_original_file& file, bool requested) c
   return false;
 }
 
-bool tpf_write_model::saveExternalModels(const tpf_logical_file& target, model& source) {
-  const IString folder = folderOf(target, source);
+bool tpf_write_model::saveExternalModels(model& source, SavedModel& saved) {
+  const IString folder = folderOf(saved.file, source);
   for (const kr::Reference<external_shape>& shape : source.sceneGraph.getExternalShapes()) {
-    if (!mayRename(*shape, target)) continue;
     const tpf_original_file original(tpf_file_kind::kExternalModel, source, shape->name());
-    tpf_logical_file saved;
-    if (goesAlong(original, m_saveExternalModels) && !saveExternalModel(*shape, original, saved))
+    tpf_logical_file part;
+    if (goesAlong(original, m_saveExternalModels) && !saveExternalModel(*shape, original, part))
       return false;
-    if (!saved.newName.isEmpty()) {
-      rename(*shape, nameOfSaved(shape->name(), original, saved, folder), target);
-      m_index.addModel(target.newName, saved.newName);
+    IString name = shape->name();
+    if (!part.newName.isEmpty()) {
+      name = nameOfSaved(name, original, part, folder);
+      m_index.addModel(saved.file.newName, part.newName);
     } else if (!isBeingSaved(shape->getModel())) {
       const bool isMissing = m_saveExternalModels && !krOS::doesFileExist(original.name);
-      rename(*shape,
-             isMissing ? nameOfMissing(shape->name(), original)
-                       : referenceFrom(source, shape->name(), folder),
-             target);
+      name = isMissing ? nameOfMissing(name, original) : referenceFrom(source, name, folder);
     }
+    if (name == shape->name()) continue;
+    saved.names.add([shape, newName = kr::Reference(new label(name))]() mutable {
+      std::swap(shape->m_filename, newName);
+    });
   }
   return true;
 }
@@ -299,12 +292,15 @@ bool tpf_write_model::savePart(model& part, const tpf_original_file& file, Saved
   const fate chosen = isOwnFile ? fateOf(part, file, saved) : fate::kWritten;
   if (chosen == fate::kRefused) return refuseToReplace(file.name);
   const model_saved_states::state counted = part.savedStates.getState();
-  const int numRenamed = m_numRenamed;
-  if (!placeFilesOf(part, saved.file)) return false;
-  if (chosen == fate::kLeftToOthers) return true;
+  if (!placeFilesOf(part, saved)) return false;
+  if (chosen == fate::kLeftToOthers) {
+    saved.names = {};  // the file keeps its own
+    return true;
+  }
 
   part.prepareFile();
-  if (m_numRenamed != numRenamed || part.savedStates.getState() != counted)
+  const auto newNames = saved.names.inUse();
+  if (!saved.names.isEmpty() || part.savedStates.getState() != counted)
     part.savedStates.countEdits();
   saved.state = part.savedStates.getState();
   const bool stays = chosen == fate::kStays && saved.state == counted;
@@ -428,41 +424,20 @@ IString tpf_write_model::nameOfMissing(const IString& oldName, const tpf_origina
   return mayStay ? oldName : m_locator->reuse(absolutePath(file.name)).path;
 }
 
-// Not if it is met again, as shared ones are. But a model that has the place of several parts is
-// written for each, with the names that hold there.
-bool tpf_write_model::mayRename(const entity& named, const tpf_logical_file& target) {
-  const auto known = m_renamed.find(&named);
-  if (known == m_renamed.end()) return true;
-  if (known.value().target == target.path) return false;
-  if (known.value().undo) known.value().undo();
-  m_renamed.erase(known);
-  return true;
-}
-
-void tpf_write_model::rename(external_shape& shape, const IString& name,
-                             const tpf_logical_file& target) {
-  Renamed& renamed = m_renamed[&shape] = {target.path, nullptr};
-  if (name == shape.name()) return;  // nobody need hear of it
-  ++m_numRenamed;
-  renamed.undo = [&shape, old = shape.m_filename] { shape.m_filename = old; };
-  // The assembly goes on by the old names until the files are in their places.
-  shape.m_filename = new label(name);
-}
-
-bool tpf_write_model::copyExternalFileTextures(const tpf_logical_file& target, model& source) {
+bool tpf_write_model::copyExternalFileTextures(model& source, SavedModel& saved) {
   const bool requested = m_copyTextures && m_strategy != kInPlace;
   bool well = true;
   int numCopied = 0, numErrors = 0;
-  const IString folder = folderOf(target, source);
+  const IString folder = folderOf(saved.file, source);
+  kr::unordered_set<const entity*> known;  // as one may be shared
   forEachFileChannel(source, [&](auto& channel) {
-    if (!well || channel.getFileTexture() || !mayRename(channel, target)) return;
+    if (!well || channel.getFileTexture() || !known.insert(&channel).second) return;
     const tpf_original_file original(tpf_file_kind::kTexture, source, channel.getFilename());
     const auto rename = [&](const IString& name) {
-      Renamed& renamed = m_renamed[&channel] = {target.path, nullptr};
       if (name == channel.getFilename()) return;
-      ++m_numRenamed;
-      renamed.undo = [&channel, old = channel.getFilename()] { channel.setFilename(old); };
-      channel.setFilename(name);
+      const kr::Reference hold = &channel;
+      saved.names.add([hold, name = name]() mutable { std::swap(hold->m_filename, name); },
+                      [hold] { hold->sendChange(name_changed); });
     };
     if (!goesAlong(original, requested))
       return rename(referenceFrom(source, channel.getFilename(), folder));
@@ -473,7 +448,7 @@ bool tpf_write_model::copyExternalFileTextures(const tpf_logical_file& target, m
       return rename(nameOfMissing(channel.getFilename(), original));
     }
     rename(nameOfSaved(channel.getFilename(), original, copy, folder));
-    m_index.addTexture(target.newName, copy.newName);
+    m_index.addTexture(saved.file.newName, copy.newName);
     ++numCopied;
   });
   if (!requested) return well;
@@ -617,6 +592,7 @@ bool tpf_write_model::putFilesInPlace() {
 // it was written to.
 void tpf_write_model::adoptNewFiles() {
   for (const SavedModel* const saved : m_saved) {
+    saved->names.adopt();
     model_file& file = saved->source->file;
     const bool isMaster = saved == &m_master;
     const IString& path = isMaster ? m_filename : saved->file.path;
@@ -636,6 +612,7 @@ void tpf_write_model::adoptNewFiles() {
   noteStates();
   if (unpacked_files* const files = unpackedFiles(); files && m_strategy != kPackage)
     for (const auto& [path, copy] : m_unpacked) files->set(path, copy);
+  for (const SavedModel* const saved : m_saved) saved->names.tell();
 }
 
 // What the models know of their files now.

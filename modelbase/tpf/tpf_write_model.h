@@ -1,6 +1,5 @@
 #pragma once
 
-#include <functional>
 #include <memory>
 #include <optional>
 
@@ -9,6 +8,7 @@
 #include "kr/vector.h"
 #include "krOS/ProtectedWrite.h"
 #include "modelbase/model/model_saved_states.h"
+#include "modelbase/tpf/new_names.h"
 #include "modelbase/tpf/tpf_file_locator.h"
 #include "modelbase/tpf/tpf_file_operations.h"
 #include "modelbase/tpf/tpf_reference_index.h"
@@ -16,7 +16,6 @@
 
 namespace krModelDefn {
 
-class entity;
 class external_shape;
 class model;
 class tpf;
@@ -66,22 +65,17 @@ class tpf_write_model {
     kr::Reference<model> source;  // null if it is loaded only to be saved
     tpf_logical_file file;
     model_saved_states::state state{};
+    new_names names{};  // in this file
   };
 
   enum class fate { kWritten, kStays, kLeftToOthers, kRefused };
 
-  // What names a file, as it is called in the model that was written last.
-  struct Renamed {
-    IString target;              // that one's path
-    std::function<void()> undo;  // gives it its old name back; empty if that has stayed
-  };
-
-  void finish(bool succeeded);
+  void forgetSaving();
   bool initializeOutput();
   bool saveMaster();
   bool writeModel(tpf& file, model& source);
   void noteWritten(const model& source);
-  bool placeFilesOf(model& source, const tpf_logical_file& target);
+  bool placeFilesOf(model& source, SavedModel& saved);
   bool replacesPackageOf(const tpf_original_file& file) const;
   unpacked_files* unpackedFiles() const;  // null if the model can't have any
   bool isUnpacked(const tpf_original_file& file) const;
@@ -91,7 +85,7 @@ class tpf_write_model {
   bool goesAlong(const tpf_original_file& file, bool requested) const;
   tpf_logical_file place(const tpf_original_file& file, int number);
 
-  bool saveExternalModels(const tpf_logical_file& target, model& source);
+  bool saveExternalModels(model& source, SavedModel& saved);
   bool saveExternalModel(external_shape& shape, const tpf_original_file& original,
                          tpf_logical_file& saved);
   bool savePart(model& part, const tpf_original_file& file, SavedModel& saved);
@@ -102,10 +96,8 @@ class tpf_write_model {
   IString nameOfSaved(const IString& oldName, const tpf_original_file& original,
                       const tpf_logical_file& file, const IString& folder) const;
   IString nameOfMissing(const IString& oldName, const tpf_original_file& file);
-  bool mayRename(const entity& named, const tpf_logical_file& target);
-  void rename(external_shape& shape, const IString& name, const tpf_logical_file& target);
 
-  bool copyExternalFileTextures(const tpf_logical_file& target, model& source);
+  bool copyExternalFileTextures(model& source, SavedModel& saved);
   bool copyFile(const tpf_original_file& original, tpf_logical_file& copy);
   IString openTexture(const tpf_original_file& original, ioBufferedStreamInput& input) const;
 
@@ -132,8 +124,6 @@ class tpf_write_model {
   kr::unordered_map<IString, tpf_logical_file> m_copiedTextures;    // by source path
   kr::unordered_map<IString, SavedModel> m_savedParts;              // by source path
   kr::vector<std::pair<IString, unpacked_files::copy>> m_unpacked;  // of no file: needn't be
-  kr::unordered_map<kr::Reference<const entity>, Renamed> m_renamed;
-  int m_numRenamed = 0;                   // those that got another name
   kr::vector<SavedModel*> m_saved;        // those that stay in memory, as they were written
   kr::vector<const model*> m_openModels;  // whose files are being placed
   kr::vector<IString> m_openTargets;      // where those go

@@ -143,6 +143,52 @@ TEST(tpf_write_model, FullDiskLeavesFilesAndModelAsTheyWere) {
   }
 }
 
+// Of all that is loaded.
+std::string namesIn(model& top) {
+  IString names;
+  forEachLoadedModel(top, [&](model& m) {
+    names += m.file.getModelLocation() + u"\n";
+    forEachFileChannel(m, [&](auto& channel) { names += channel.getFilename() + u"\n"; });
+    for (const auto& shape : m.sceneGraph.getExternalShapes()) names += shape->name() + u"\n";
+  });
+  return names.asUTF8();
+}
+
+TEST(tpf_write_model, ExceptionInTheMiddleLeavesFilesAndNamesAsTheyWere) {
+  for (const tpf_location strategy : {kInPlace, kSingleDirectory, kPackage}) {
+    const TestFolder source, target;
+    const kr::Reference<model> m = sampleModel(source);
+    forEachLoadedModel(*m, [](model& each) {
+      for (const auto& shape : each.sceneGraph.getExternalShapes()) shape->loadExternalModel();
+    });
+    const std::string expected = describe(*m), names = namesIn(*m);
+    const auto sources = filesIn(source);
+    int numFiles = 0;
+    for (bool isSaved = false; !isSaved; ++numFiles) {
+      int numBefore = numFiles;
+      const std::function<void()> stop = [&] {
+        if (numBefore-- == 0) throw numFiles;
+        sWhileNaming = stop;
+      };
+      sWhileNaming = stop;
+      tpf_write_model writer(m.get(), target.path(u"top.tpf"));
+      writer.setLocationStrategy(strategy);
+      writer.setSaveExternalModels(true);
+      try {
+        isSaved = writer.perform();
+      } catch (int) {
+        ASSERT_EQ(namesIn(*m), names) << numFiles;
+        ASSERT_EQ(filesIn(source), sources) << numFiles;
+        ASSERT_TRUE(filesIn(target).empty()) << numFiles;
+      }
+      sWhileNaming = nullptr;
+    }
+    EXPECT_GT(numFiles, 3);
+    EXPECT_NE(namesIn(*m), names);
+    EXPECT_EQ(describe(*m), expected);
+  }
+}
+
 TEST(tpf_write_model, WrittenToADeviceTheModelKeepsItsFiles) {
   const TestFolder source;
   const kr::Reference<model> m = sampleModel(source);
@@ -413,6 +459,33 @@ TEST(tpf_write_model, WhoLooksAtAPartIsNotInTheWayOfWhoEditsIt) {
     partOf(*ours)->style.createSurfaceMaterial(new label("green"));
     ASSERT_TRUE(saveAll(*theirs));
     EXPECT_FALSE(saveAll(*ours));
+  }
+}
+
+// There its file will get other names for its pictures.
+TEST(tpf_write_model, WhoLooksAtAPartInAMovedProjectCanSaveAsOftenAsHeLikes) {
+  const TestFolder folder;
+  krOS::Filename(folder.path(u"old")).makeDir();
+  krOS::writeFile(folder.path(u"old/wood.png"), "GIF8 oak");
+  const kr::Reference<model> library = new model, part = new model;
+  library->file.setFilename(folder.path(u"old/library.tpf"));
+  addTexturedMaterial(*library, u"wood.png");
+  part->style.importMaterials(library.get(), false);
+  ASSERT_TRUE(save(*part, folder.path(u"old/part.tpf")));
+  ASSERT_TRUE(save(*modelShowing({u"part.tpf"}), folder.path(u"old/top.tpf")));
+  ASSERT_EQ(krOS::fileRename(folder.path(u"old"), folder.path(u"new")).num(), 0);
+
+  const kr::Reference<model> viewed = readModel(folder.path(u"new/top.tpf"));
+  const kr::Reference<external_shape> shape = viewed->sceneGraph.getExternalShapes()[0];
+  ASSERT_TRUE(shape->loadExternalModel());
+  const kr::Reference<model> theirs = readModel(folder.path(u"new/part.tpf"));
+  theirs->style.createSurfaceMaterial(new label("red"));
+  ASSERT_TRUE(save(*theirs, folder.path(u"new/part.tpf")));
+  for (int time : {0, 1}) {
+    tpf_write_model writer(viewed.get(), folder.path(u"new/top.tpf"));
+    writer.setSaveExternalModels(true);
+    EXPECT_TRUE(writer.perform()) << time;
+    EXPECT_TRUE(readModel(folder.path(u"new/part.tpf"))->style.getSurfaceMaterial(u"red"));
   }
 }
 

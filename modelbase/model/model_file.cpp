@@ -85,7 +85,7 @@ bool model_file::isAbsolutePath(const IString& name) {
 bool model_file::expandFilename(const IString& name, IString& expanded) const {
   expanded = name;
   if (isFilenameInPackage(name)) return false;
-  expanded = chosenReference(name, m_base);
+  expanded = chosenReference(*m_owner, name);
   nativeSlashes(expanded);
   if (!isAbsolutePath(expanded)) expanded = Filename::join(m_base, expanded);
   expanded = directPath(expanded);

@@ -6,6 +6,7 @@
 #include "io/BufferedStream.h"
 #include "krOS/AppOutput.h"
 #include "modelbase/model/model.h"
+#include "modelbase/texture/file_channels.h"
 #include "modelbase/tpf/tpf_file_operations.h"
 
 namespace krModelDefn {
@@ -60,12 +61,46 @@ bool movedAlong(const TwoWays& ways, path home) {
   return true;
 }
 
-// What somebody has brought by hand, alone or with some of its folders.
-IString foundBeside(const path& home, const path& way) {
+// Empty if the file is in neither place.
+IString pathOfOne(const TwoWays& ways, const IString& name, const IString& folder) {
+  const IString fullPath = Filename(name).getPath();
+  const bool isFullPathThere = isThere(fullPath);
+  const bool isAtHome = ways.folder == pathOf(folder);  // then both lead to one place
+  if (isFullPathThere && (isAtHome || ways.isFullPathFirst)) return fullPath;
+
+  const path home = homeIn(folder);
+  if (isFullPathThere && !movedAlong(ways, home)) return fullPath;
+  const IString wayFromHome = textOf((home / ways.way).lexically_normal());
+  if (isThere(wayFromHome)) return wayFromHome;
+  return isFullPathThere ? fullPath : IString();
+}
+
+// Whether a material names the picture, and not by a name whose own picture is lost.
+bool isShown(const model& owner, const IString& picture) {
+  const IString folder = owner.file.getFilenameBase(), lastStep = Filename(picture).basename();
+  bool isNamed = false;
+  forEachFileChannel(const_cast<model&>(owner), [&](auto& channel) {
+    const IString& name = channel.getFilename();
+    const bool isAlike = krString::View<char16_t>(name).ends_with(lastStep);
+    if (isNamed || !isAlike || channel.getFileTexture()) return;
+    const std::optional<TwoWays> ways = waysIn(name);
+    const IString path = ways ? pathOfOne(*ways, name, folder) : name;
+    isNamed =
+        !path.isEmpty() &&
+        isSameFile(Filename(path).isAbsolute() ? path : Filename::join(folder, path), picture);
+  });
+  return isNamed;
+}
+
+// What somebody has brought by hand, alone or with some of its folders. Pictures of different
+// materials may well have one bare name, so what another one shows is not taken by that.
+IString foundBeside(const model& owner, const path& way) {
+  const path home = homeIn(owner.file.getFilenameBase());
   for (auto step = way.begin(); step != way.end(); ++step) {
     path file = home;
     for (auto rest = step; rest != way.end(); ++rest) file /= *rest;
     if (*step == ".." || !isThere(textOf(file))) continue;
+    if (std::next(step) == way.end() && isShown(owner, textOf(file))) continue;
     krOS::AppOutput::getInstance().error(
         "Fixed: a file was not found where it was expected, but one by the same name lies beside\n"
         "  the model: %S\n  Using the found file.\n",
@@ -77,20 +112,12 @@ IString foundBeside(const path& home, const path& way) {
 
 }  // namespace
 
-IString chosenReference(const IString& name, const IString& folder) {
+IString chosenReference(const model& owner, const IString& name) {
   const std::optional<TwoWays> ways = waysIn(name);
   if (!ways) return name;
-  const IString fullPath = Filename(name).getPath();
-  const bool isFullPathThere = isThere(fullPath);
-  const bool isAtHome = ways->folder == pathOf(folder);  // then both lead to one place
-  if (isFullPathThere && (isAtHome || ways->isFullPathFirst)) return fullPath;
-
-  const path home = homeIn(folder);
-  if (isFullPathThere && !movedAlong(*ways, home)) return fullPath;
-  const IString wayFromHome = textOf((home / ways->way).lexically_normal());
-  if (isThere(wayFromHome)) return wayFromHome;
-  const IString found = isFullPathThere ? IString() : foundBeside(home, ways->way);
-  return found.isEmpty() ? fullPath : found;
+  IString file = pathOfOne(*ways, name, owner.file.getFilenameBase());
+  if (file.isEmpty()) file = foundBeside(owner, ways->way);
+  return file.isEmpty() ? Filename(name).getPath() : file;
 }
 
 IString referenceTo(const IString& file, const IString& folder, const IString& oldName) {

@@ -17,8 +17,9 @@ namespace krModelDefn {
 
 class model;
 
-// A name that tells both becomes the path that counts for a model in that folder; any other stays.
-krString::IString chosenReference(const krString::IString& name, const krString::IString& folder);
+// A name that tells both becomes the path that counts for the model; any other stays. If neither
+// way leads to a file, one with the same last steps may have been brought beside the model by hand.
+krString::IString chosenReference(const model& owner, const krString::IString& name);
 
 // The name of `file` for a model that is saved in `folder` and called it `oldName`. That stays,
 // letter by letter, if it tells only one thing and leads there. But a full path below the folder

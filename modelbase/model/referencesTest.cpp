@@ -94,6 +94,26 @@ TEST(references, WhatMovesWithTheModelIsTakenFromItsNewPlaceAndAllElseFromWhereI
   }
 }
 
+TEST(references, AnotherMaterialsPictureOfTheSameNameDoesNotTakeALostOnesPlace) {
+  for (const bool isOtherShown : {true, false}) {
+    const Office office;
+    office.paint("library", "oak");
+    office.make("car/top.tpf", "library");
+    office.remove("library");
+    office.paint("car", "fir");
+    const kr::Reference<model> m = readModel(office.path("car/top.tpf"));
+    if (isOtherShown) addTexturedMaterial(*m, u"wood.png");
+    ASSERT_TRUE(save(*m, office.path("car/top.tpf")) && save(*m, office.path("sent"), kPackage));
+    std::string shown;
+    forEachFileChannel(*m, [&](auto& channel) { shown += pictureOf(*m, channel); });
+    EXPECT_EQ(shown, isOtherShown ? "missingGIF8 fir" : "GIF8 fir");
+    office.paint("library", "oak");  // as when a drive is back
+    EXPECT_EQ(pictureOf(*m, *static_cast<file_texture_colour_channel*>(
+                                m->style.getSurfaceMaterial(0)->getBumpMap())),
+              isOtherShown ? "GIF8 oak" : "GIF8 fir");
+  }
+}
+
 // As file dialogs give them, or as hosts join them.
 TEST(references, FullPathsOfHostsLeadWhereTheySayAndMoveAlongWithinTheProject) {
   const Office office;

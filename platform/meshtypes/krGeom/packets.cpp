@@ -13,8 +13,11 @@ namespace {
 constexpr char kMeshPacket[] = "kr.geom.mesh";
 constexpr int kVersion = 1;
 
+// Without a branch, so that it takes eight at a time. Negative ones are the largest as unsigned.
 bool areVertices(const int* indices, int n, int numVertices) {
-  return std::all_of(indices, indices + n, [&](int i) { return i >= 0 && i < numVertices; });
+  unsigned largest = 0;
+  for (int i = 0; i < n; ++i) largest = std::max(largest, unsigned(indices[i]));
+  return n <= 0 || largest < unsigned(numVertices);
 }
 
 // Whether the lengths add up and every index is that of a vertex.

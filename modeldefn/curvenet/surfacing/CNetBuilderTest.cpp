@@ -88,6 +88,11 @@ TEST(FaceLoops, AreFoundHoweverTheCurvesAreListedAndDragged) {
   const Polyline foot = path({{1, 1}, {2, 1}, {2, 2}, {1, 2}, {1, 1}});
   Polylines block = box(foot, 0, 1);
   block.erase(block.begin());  // its foot is there
+  const Polyline barTop =
+      path({{0, 1}, {1, 1}, {2, 1}, {3, 1}, {3, 2}, {2, 2}, {1, 2}, {0, 2}, {0, 1}});
+  const Polylines across{path({{1, 1}, {1, 2}}), path({{2, 1}, {2, 2}})};
+  Polylines bar = box(path({{0, 1}, {3, 1}, {3, 2}, {0, 2}, {0, 1}}), 0, -1);
+  bar[0] = barTop;
   const struct {
     const char* name;
     Polylines lines;
@@ -128,11 +133,8 @@ TEST(FaceLoops, AreFoundHoweverTheCurvesAreListedAndDragged) {
        flat,
        {{4, 1}, {5, 1}}},
       {"block on a sheet", grid(3, 3) + block, flat, {{4, 13}}},
-      {"block on a bar",
-       box(path({{0, 1}, {1, 1}, {2, 1}, {3, 1}, {3, 2}, {2, 2}, {1, 2}, {0, 2}, {0, 1}}), -1, 0) +
-           Polylines{{{1, 1, 0}, {1, 2, 0}}, {{2, 1, 0}, {2, 2, 0}}} + block,
-       flat,
-       {{4, 15}, {8, 1}}},
+      {"block on a bar", bar + across + block, flat, {{4, 10}, {6, 2}}},
+      {"block on a divided bar", box(barTop, 0, -1) + across + block, flat, {{4, 15}, {8, 1}}},
       {"block within the top of a box",
        box(path({{0, 0}, {3, 0}, {3, 3}, {0, 3}, {0, 0}}), -1, 0) + Polylines{foot} + block +
            Polylines{{{0, 0, 0}, {1, 1, 0}},

@@ -137,10 +137,12 @@ LoopSearch::LoopSearch(const CNetCrvTopo::Topology& topology, std::vector<Ring> 
       m_leaving.back().push_back(forwardEdge[ref->curve->id] + (ref != ref->curve->refs[0]));
     classifyVertex(m_leaving.back());
   }
-  for (const Ring& ring : m_inner)  // a part's walls bend at its foot
+  // At a part's foot its walls bend, and a wall of the other one may run on.
+  for (const Ring& ring : m_inner)
     for (int curve : ring)
-      for (int end : {2 * curve, 2 * curve + 1})
-        for (int edge : m_leaving[m_edges[end].from]) m_edges[edge].overCrease = -1;
+      for (int vertex : {m_edges[2 * curve].from, m_edges[2 * curve].to})
+        for (int edge : m_leaving[vertex])
+          m_edges[edge].overCrease = -1, m_edges[edge].crossed = false;
   m_onPath.resize(m_leaving.size());
 }
 

@@ -291,7 +291,7 @@ Place nearestAmong(const std::vector<Place>& places, const PlaceAt& placeAt) {
   };
   const size_t last = places.size() - 1, at = nearest - places.begin();
   const size_t likeliest = at == 0 || (at < last && nearest[1].gap < nearest[-1].gap) ? at + 1 : at;
-  search(places[likeliest - 1], places[likeliest]);
+  if (likeliest <= last) search(places[likeliest - 1], places[likeliest]);  // else it's a point
   for (size_t i = 1; i <= last; ++i)
     if (i != likeliest) search(places[i - 1], places[i]);
   return best;

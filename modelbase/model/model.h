@@ -43,7 +43,7 @@ class model : public entity {
   model_lod lod;
   model_scene_graph sceneGraph;
   model_unload unload;
-  model_style style;
+  model_style style{*this};
   model_stitch stitch;
   model_parameterize parameterize;
   model_texture texture;

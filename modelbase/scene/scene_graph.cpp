@@ -10,6 +10,7 @@
 #include "modelbase/scene/scene_graph_traversal.h"
 #include "modelbase/scene/scene_node_allocator.h"
 #include "modelbase/scene/scene_node_initializer.h"
+#include "modelbase/style/appearance_rules.h"
 #include "modelbase/tpf/tpf.h"
 #include "modelbase/tpf/tpf_interface.h"
 
@@ -129,7 +130,7 @@ bool scene_graph::bringUpToDate() {
   if (isNew || m_appearanceModified)
     m_model->style.setGraphAppearance(this);
   else if (hasExternalModels())
-    m_model->style.updateExternalAppearance(*this);
+    updateExternalAppearance(*this);
   m_appearanceModified = m_externalModified = false;
   return kept;
 }

@@ -9,6 +9,7 @@
 #include "modelbase/entity/fetch_next.h"
 #include "modelbase/model/model.h"
 #include "modelbase/scene/scene_graph.h"
+#include "modelbase/style/appearance_rules.h"
 
 // The traversal, its steps, and how each kind of node passes it. They share one file so that the
 // compiler can inline the steps, which are made for every node.
@@ -283,7 +284,7 @@ bool scene_graph_traversal::traverseExternal(const scene_graph* graph) {
     krOS::AppOutput::getInstance()("Error: An external model lies too deep to be traversed.\n");
     return false;
   }
-  graph->m_model->style.followRulesOf(m_graphs);
+  followRulesOf(m_graphs, *graph->m_model);
   m_graphs.append(graph);
   traverseRoot();
   m_graphs.eraseBack();

@@ -107,8 +107,8 @@ void SparseFactor::Factorization::findPlaces() {
   for (int i = 0; i < m_n; ++i) m_places[m_out.m_order[i]] = i;
 }
 
-// The first row below the diagonal in each column of L, -1 for none. Shortcuts over the tops found
-// so far make this nearly linear.
+// The elimination tree: a column's parent is the first row below the diagonal in its column of L,
+// -1 for none. Shortcuts over the tops found so far make this nearly linear (Liu).
 Array<int> SparseFactor::Factorization::findParents() const {
   Array<int> parents(m_n), tops(m_n);
   for (int k = 0; k < m_n; ++k) {
@@ -124,7 +124,8 @@ Array<int> SparseFactor::Factorization::findParents() const {
   return parents;
 }
 
-// Puts all below a column right before it, which changes nothing but the order.
+// Puts all that hangs below a column in the tree right before it. L keeps its elements, but for
+// their order.
 void SparseFactor::Factorization::sortTree() {
   const Array<int> parents = findParents();
   Array<int> firstChild(m_n + 1), nextChild(m_n), order(m_n);  // the root stands at m_n
@@ -143,7 +144,8 @@ void SparseFactor::Factorization::sortTree() {
   findPlaces();
 }
 
-// Elements below the diagonal. Row k of L reaches from the columns of A in it up to k.
+// Counts the elements below the diagonal in each column of L. Its row k has those columns that lie
+// on the ways up the tree from the elements of A to k.
 Array<int> SparseFactor::Factorization::countColumns(const Array<int>& parents) const {
   Array<int> counts(m_n), reached(m_n);
   for (int k = 0; k < m_n; ++k) {
@@ -162,7 +164,8 @@ void SparseFactor::Factorization::findPanels() {
   const Array<int> parents = findParents(), counts = countColumns(parents);
   Array<int> panelOf(m_n);
   for (int first = 0, last; first < m_n; first = last + 1) {
-    // A column joins while the block does not get too many zeros.
+    // A column joins while the block does not get too many zeros: a third of a narrow one, a
+    // twelfth of a wide one.
     long zeros = 0;
     for (last = first; last + 1 < m_n && parents[last] == last + 1; ++last) {
       const long columns = last + 1 - first;
@@ -180,7 +183,7 @@ void SparseFactor::Factorization::findPanels() {
   }
 }
 
-// Those of A and those that the children hand on.
+// The rows of each panel: those of A, and those that its children hand on.
 void SparseFactor::Factorization::findRows() {
   std::vector<std::vector<int>> handedOn(m_out.m_panels.size());
   Array<int> seen(m_n);

@@ -15,8 +15,9 @@ using FaceDiagonals = kr::unordered_map<TopoMeshVertex, kr::vector<TopoMeshVerte
 
 // The corners of a face's triangles, three for each, as places in its ring of vertices. They lie
 // around its first vertex, or around another one where that folds or gives triangles without area.
-// Diagonals that are edges of the mesh already, and would get too many triangles, are used only
-// without a choice. So are those of other faces, if they are given; then the new ones are added.
+// A diagonal that is an edge of the mesh already would get too many triangles, so it is used only
+// where there is no other way. The same goes for the given diagonals, those of other faces, to
+// which the new ones are added.
 kr::vector<int> splitFace(const kr::vector<TopoMeshVertex>& ring,
                           FaceDiagonals* diagonals = nullptr);
 

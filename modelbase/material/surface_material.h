@@ -24,8 +24,8 @@ class surface_material : public entity {
 
   const label* getName() const override { return m_name.get(); }    // null only from a file
   void rename(const kr::Reference<label>& name) { m_name = name; }  // only before a model lists it
-  bool getRGB(double& red, double& green,
-              double& blue) const;  // the constant diffuse colour, if any
+  // The constant diffuse colour; false if there is none.
+  bool getRGB(double& red, double& green, double& blue) const;
   // Takes all but name and asset. The two materials then share their assignments.
   void copyContentFrom(const surface_material* other);
 

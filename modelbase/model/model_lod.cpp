@@ -62,7 +62,7 @@ int model_lod::deleteLevel(const tessellation_settings* settings, bool onlyOfFit
 void model_lod::deleteDetails(const persistent_entity* handle, bool onlyOfFit) {
   const kr::Reference<entity_lod> record = getEntityLOD(handle);
   mesh_levels* const levels = record ? record->getMeshLevels() : nullptr;
-  if (onlyOfFit && (!levels || levels->getNumDetails() == 0)) return;  // it may await a host's own
+  if (onlyOfFit && (!levels || levels->getNumDetails() == 0)) return;  // a host may fill the record
   for (int i = levels ? levels->getNumDetails() - 1 : -1; i >= 0; --i) {
     const mesh_detail& detail = *levels->getDetail(i);
     if (onlyOfFit && !detail.endsWithFit()) continue;
@@ -131,6 +131,7 @@ kr::vector<mesh_detail*> model_lod::getAllDetails() const {
   return details;
 }
 
+// With one reference more than there are owners, the meshes stay in memory.
 void model_lod::fastDestruction() {
   for (const mesh_detail* const detail : getAllDetails())
     if (detail->getMeshData()) detail->getMeshData()->ref();
@@ -144,7 +145,7 @@ void model_lod::dump(dump_file& out, int level) const {
   }
 }
 
-// A level that can be made again is no edit.
+// A file gets all records. The hash of the model's edits does without those that can be made again.
 void model_lod::writeTPF(tpf_write_interface& writer) const {
   for (const auto& entry : m_records) {
     const mesh_levels* const levels = entry.record->getMeshLevels();

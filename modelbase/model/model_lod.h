@@ -58,6 +58,7 @@ class model_lod : public model_aspect {
   void erase(const entity_lod& record);
 
   Records m_records;
+  // Whose details ended with their fit and were not made again since, by their settings.
   kr::unordered_map<kr::Reference<const tessellation_settings>,
                     kr::unordered_set<kr::Reference<const persistent_entity>>>
       m_ended;

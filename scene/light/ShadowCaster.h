@@ -9,8 +9,8 @@ namespace krScene {
 
 // The shadow of one light: its settings, and the nodes that cast and receive it, which it knows by
 // their ids and watches. Its flags tell the renderer, which derives its own class, what to rebuild.
-// Among its casters a point light throws no drawn shadow, so leave walls and ceiling out of them,
-// and clear glass, whose drawn shadow is that of an opaque body.
+// A point light that stands in the midst of its casters throws no drawn shadow, so leave walls and
+// ceiling out of them. Leave out clear glass, too: its drawn shadow is that of an opaque body.
 // The light holds its casters, so make them with `new`. One thread at a time.
 class ShadowCaster : public kr::Thing,
                      public krSupport::DeletionSignaller<ShadowCaster>,

@@ -137,7 +137,7 @@ void LodCollapse::setAllDirty(bool on) {
   setDirty(kDirtyLodCollapse, on);
 }
 
-// Children. What was collected for a collapse that still waits doesn't outlast an edit.
+// ---- Children. What was collected for a collapse that still waits doesn't outlast an edit.
 
 int LodCollapse::insertChildAtIndex(kr::Reference<Node> child, int index) {
   const auto self = keepAlive(this);
@@ -179,7 +179,7 @@ kr::Reference<Group> LodCollapse::getCollapseGroup() {
   return group;
 }
 
-// Collapsing
+// ---- Collapsing
 
 bool LodCollapse::skipLodGroup(const LodGroup& group) {
   return group.hasProperty(kCollapsed) || CollapseDataManager::hidesSubgraph(group);
@@ -329,7 +329,7 @@ bool LodCollapse::resetCollapseState() {
   return true;
 }
 
-// Wrapping
+// ---- Taking the place of a group
 
 kr::Reference<Group> LodCollapse::setCollapseGroup(kr::Reference<Group> group) {
   const auto self = keepAlive(this);

@@ -29,7 +29,7 @@ Point crossing(const Point& a, double heightA, const Point& b, double heightB) {
   return a + (b - a) * (heightA / (heightA - heightB));
 }
 
-// For a triangle with a corner below the plane.
+// Where the plane cuts a triangle, one corner of which lies below it.
 std::optional<Segment> cut(const std::array<Point, 3>& corners, const Plane& plane) {
   const double heights[] = {plane.eval(corners[0]), plane.eval(corners[1]), plane.eval(corners[2])};
   Segment segment;
@@ -44,7 +44,7 @@ std::optional<Segment> cut(const std::array<Point, 3>& corners, const Plane& pla
   return ends == 2 ? std::optional(segment) : std::nullopt;
 }
 
-// Keeps what is above the plane; false if that is nothing.
+// Keeps the part of a segment that lies above the plane; false if there is none.
 bool clip(Segment& segment, const Plane& plane) {
   const double first = plane.eval(segment[0]), second = plane.eval(segment[1]);
   if (!areOpposite(first, second)) return first >= 0 && second >= 0;
@@ -73,7 +73,8 @@ void appendCuts(std::span<const Plane> planes, const Plane& plane, const krGeom:
   }
 }
 
-// Leaves a piece at either end, or both.
+// Cuts what lies within the corner out of the segments. One that passes through it leaves a piece
+// at either end.
 void cutOff(const Corner& corner, std::vector<Segment>& segments) {
   std::vector<Segment> left;
   for (const Segment& segment : segments) {

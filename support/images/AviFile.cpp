@@ -151,11 +151,13 @@ AviFile::Record AviFile::header() const {
     frameListSize += chunkSize(size);
   }
 
+  // Microseconds for a frame, and the most bytes in a second; padding, flags, frames, the first
+  // frame; streams, the largest frame, width, height.
   Record movie;
   movie.u32(1'000'000 / m_framesPerSecond);
   movie.u32(std::min<std::uint64_t>(std::uint64_t(largestFrame) * m_framesPerSecond, UINT32_MAX));
   movie.u32(0).u32(kHasIndex).u32(m_frameSizes.size()).u32(0);
-  movie.u32(1).u32(largestFrame).u32(m_width).u32(m_height).zeros(16);  // one stream
+  movie.u32(1).u32(largestFrame).u32(m_width).u32(m_height).zeros(16);
 
   Record headers;
   headers.text("hdrl").text("avih").sized(movie).text("LIST").sized(streamList(largestFrame));
@@ -168,13 +170,12 @@ AviFile::Record AviFile::header() const {
 
 AviFile::Record AviFile::streamList(std::uint32_t largestFrame) const {
   const std::uint32_t compression = m_jpegQuality ? avi::kMotionJpeg : 0;
+  // Kind, compression, then flags, language and delay; scale, rate, start, length; the largest
+  // frame, then quality and sample size; the rectangle.
   Record stream;
-  stream.text("vids").u32(compression).zeros(12);  // flags, language, delay
-  stream.u32(1)
-      .u32(m_framesPerSecond)
-      .u32(0)
-      .u32(m_frameSizes.size());      // scale, rate, start, length
-  stream.u32(largestFrame).zeros(8);  // quality, sample size
+  stream.text("vids").u32(compression).zeros(12);
+  stream.u32(1).u32(m_framesPerSecond).u32(0).u32(m_frameSizes.size());
+  stream.u32(largestFrame).zeros(8);
   stream.u16(0).u16(0).u16(m_width).u16(m_height);
 
   Record bitmap;

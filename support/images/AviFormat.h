@@ -7,9 +7,10 @@
 // little-endian.
 //
 //   RIFF 'AVI '
-//     LIST 'hdrl': avih, and for each stream a LIST 'strl' of strh (timing) and strf (a bitmap
-//     header) LIST 'movi': the frames, as "00db" (plain) or "00dc" (compressed) for stream 0 idx1:
-//     where each frame lies
+//     LIST 'hdrl': avih (the movie), and for each stream
+//       LIST 'strl': strh (its timing) and strf (a bitmap header)
+//     LIST 'movi': the frames, for stream 0 as "00db" (plain) or "00dc" (compressed)
+//     idx1: where each frame lies
 namespace krSupport::avi {
 
 constexpr std::uint32_t fourCC(const char (&text)[5]) {

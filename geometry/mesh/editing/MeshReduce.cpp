@@ -66,7 +66,7 @@ class MeshReduction {
   const double m_mostLoss;
   ReduceSeams m_seams;
   ReduceStar m_star;
-  const int m_target, m_leastFree;  // numbers of vertices, which mean nothing with a tolerance
+  const int m_target, m_leastFree;  // vertices to be left, of all and of those that aren't held
   std::optional<ReduceTolerance> m_tolerance;
   Array<Point> m_removed;  // places
   int m_numRemoved = 0;    // vertices

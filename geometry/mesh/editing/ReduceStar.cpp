@@ -147,7 +147,8 @@ double ReduceStar::lossOf(const Vector& way) const {
   return m_tolerance < HUGE_VAL ? largest : area > 0 ? std::sqrt(squares / area) : 0;
 }
 
-// That of the neighbour which suits best. Only beside seams the star itself is needed.
+// The loss if the vertex goes into the neighbour that suits best. Only beside seams the star itself
+// is needed to tell.
 double ReduceStar::findLoss(int vertex) {
   const MeshVertex* const points = m_seams.mesh().getVertices();
   const int numTriangles = m_adjacency->numTris(vertex);
@@ -184,8 +185,8 @@ double ReduceStar::findLoss(int vertex) {
 
 // ---- Edges
 
-// By an edge that the mesh had or that a vertex has left behind in this iteration. Those that have
-// gone ended at such vertices.
+// Whether an edge joins two vertices: one that the mesh had, or one that has filled a gap in this
+// iteration. All edges that are gone ended at a vertex that is gone, too.
 bool ReduceStar::areJoined(int a, int b) const {
   for (int i = m_firstNewEdges[std::min(a, b)]; i > 0; i = m_newEdges[i - 1].next) {
     if (m_newEdges[i - 1].end == std::max(a, b)) return true;
@@ -205,7 +206,7 @@ void ReduceStar::keepEdges() {
   }
 }
 
-// Not where an edge outside the star joins the two vertices already.
+// Swaps an edge, but not where one outside the star joins the two vertices already.
 bool ReduceStar::swapEdge(TopoMeshEdge edge) {
   const TopoMeshVertex a = edge.prev().firstVertex(), b = edge.twin().prev().firstVertex();
   return !areJoined(m_corners[int(a.hash())], m_corners[int(b.hash())]) && m_star->swapEdge(edge);
@@ -246,11 +247,11 @@ double ReduceStar::area() const {
 // Whether a new triangle faces roughly as the star did. On a rough surface triangles that are
 // turned far aside now would be turned over later. At a sharp edge the star has no common side.
 bool ReduceStar::isUpright(const SizedNormal& normal) const {
-  constexpr double kLeastCosine = 0.4;  // at 0.2 scans keep four times as many that face down
+  constexpr double kLeastCosine = 0.4;  // at 0.2, scans get four times as many that face down
   return !m_isSmooth || normal.vector * m_side > kLeastCosine * normal.size;
 }
 
-// Whether both triangles beside an edge are once it is swapped.
+// Whether both triangles beside an edge are upright once it is swapped.
 bool ReduceStar::isUprightSwapped(TopoMeshEdge edge) const {
   const Point a = edge.firstVertex().point(), b = edge.secondVertex().point();
   const Point c = edge.prev().firstVertex().point();
@@ -300,7 +301,7 @@ bool ReduceStar::isolateVertex(TopoMeshVertex vertex) {
   return giveToNeighbour() || (!isOnSeam() && cutAround(vertex));
 }
 
-// Without the vertex the others will run to one of its neighbours: the one that suits best of those
+// Lets the edges run to one of the vertex's neighbours instead: to the one that suits best of those
 // where no triangle turns over.
 bool ReduceStar::giveToNeighbour() {
   const int n = m_spokes.size();
@@ -321,7 +322,7 @@ bool ReduceStar::giveToNeighbour() {
   return false;
 }
 
-// For where no neighbour can take all edges, as on a regular grid. Each swap cuts off the triangle
+// Where no neighbour can take all edges, as on a regular grid, each swap cuts off the triangle
 // of three neighbours that lies closest to the vertex, if possible beside it: then the others still
 // lie around the vertex, and on flat places there is always a next one.
 bool ReduceStar::cutAround(TopoMeshVertex vertex) {

@@ -36,8 +36,8 @@ class ReduceStar {
   int numVertices() const { return 1 + isOnSeam() + m_isBesidePole; }  // that go with it
   const kr::vector<int>& corners() const { return m_corners; }  // of the star, the vertex first
   bool isSmooth() const { return m_isSmooth; }                  // without a sharp edge
-  std::span<const int> triangles() const;                       // that were there
-  double area() const;                                          // of them, twice
+  std::span<const int> triangles() const;                       // of the mesh, that were there
+  double area() const;                                          // twice that of these triangles
 
   const TopoMesh& filling() const { return *m_star; }
   const kr::vector<TopoMeshEdge>& newEdges() const { return m_freed; }
@@ -94,14 +94,15 @@ class ReduceStar {
   kr::vector<SizedNormal> m_normals;  // of the old triangles
   krLinear::Vector m_side;            // to which all of them together face
   bool m_isSmooth = false;
-  kr::vector<TopoMeshEdge> m_spokes;  // each before the triangle of a normal
+  kr::vector<TopoMeshEdge> m_spokes;  // from the vertex; each begins the triangle of its normal
   kr::vector<Target> m_targets;
   kr::vector<TopoMeshEdge> m_freed;  // the edges in the gap
 
   VisitMarks m_marks;
   kr::vector<int> m_neighbours;
 
-  // Of this iteration, from each vertex to later ones, counted from 1.
+  // The edges that this iteration has made. Those from a vertex to later ones are a chain, in which
+  // places are counted from 1, as 0 is its end.
   kr::vector<NewEdge> m_newEdges;
   Array<int> m_firstNewEdges;
 };

@@ -104,7 +104,7 @@ bool ReduceTolerance::isNear(const Point& p, const Point& a, const Point& b, con
          distance2(coord.evaluate(a, b, c), p) <= m_tolerance * m_tolerance;
 }
 
-// With a texel only where the star's faces show it.
+// Whether the filled star passes near a point; with a texel, near enough where it shows that.
 bool ReduceTolerance::isNear(const Point& p, const ReduceStar& star, const Texel* texel) const {
   for (TopoMeshFace face = star.filling().firstFace(); face; face = face.next()) {
     const TopoMeshEdge e = face.edge();
@@ -160,8 +160,9 @@ bool ReduceTolerance::accept(const ReduceStar& star) {
   return true;
 }
 
-// Halfway to the neighbours, too. Else coarse surfaces move farther there than at their vertices,
-// and narrow bridges between openings go.
+// Whether the filled star passes near its vertex and near the places halfway to the neighbours.
+// Without these, coarse surfaces move farther there than at their vertices, and narrow bridges
+// between openings go.
 bool ReduceTolerance::keepsPlaces(const ReduceStar& star) const {
   const auto at = [&](int vertex) { return m_mesh.getVertices()[vertex].asPoint(); };
   const Point place = at(star.vertex());

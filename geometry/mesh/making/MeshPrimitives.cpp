@@ -202,6 +202,7 @@ void constructBoxEdgeLineStrips(const BoundingBox& box, CompactMesh& mesh) {
       {box.min[0], box.max[0]}, {box.min[1], box.max[1]}, {box.min[2], box.max[2]}};
   mesh.resizeVertexArray(8);
   for (int k = 0; k < 8; ++k) mesh.getVertices()[k] = vertexAt(cornerOf(ranges, k));
+  // Three of the twelve edges in each.
   mesh.getLineStrips() = MeshSequence({{0, 1, 5, 7}, {2, 0, 4, 5}, {1, 3, 2, 6}, {3, 7, 6, 4}});
 }
 

@@ -262,7 +262,7 @@ ARenderEffect* EffectFactory::createFragmentEffect(OutParameter* output, UString
   const AutoPtr<FragmentGraph> graph(new FragmentGraph);
   graph->AddGraph(output, false);
   graph->Name(name);
-  const ListOfRawFragments gloss = krQVR::fragmentsNamed(graph, Intern(u"glossPassThrough"));
+  const ListOfRawFragments gloss = krQVR::fragmentsNamed(graph, kGlossPassThrough);
   auto* const effect = new AFragmentEffect(&m_device);
   effect->Name(name);
   effect->Initialize(graph, bump, nullptr, nullptr, gloss.Count() == 1 ? gloss[0] : nullptr);

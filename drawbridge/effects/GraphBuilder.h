@@ -51,7 +51,7 @@ class GraphBuilder {
   Source toneChain(int channel, Source color);
   Source clipTest();  // whether a clip plane or box hides the pixel; none without any
   Source clipped(Source color);
-  Source occluded(Source color);  // as applyFeatures does with the end, for a part of it
+  Source occluded(Source color);  // dimmed by the baked occlusion, if the material has any
   Source applyFeatures(Source normal, Source end, unsigned features);
   // After applyFeatures: the normal in the world, if the graph reverses it or turns it to the eye.
   AFragment* turnedNormal() const { return m_turnedNormal; }

@@ -21,7 +21,7 @@ FragmentGraph* createEnvironmentGraph(UString* name, const IBLInstanceData& sett
   lookUp = builder.make(name, {{kLookUpTransform, kIBLInstTransform}});
   AFragment* const gain = builder.make(kAdjustGain, {{kMap, lookUp}});
   gain->Name(intern(IString(name->String()) + u"Suffix"));
-  setInput(gain, u"gain", vec3<float>{settings.gain, settings.gain, settings.gain});
+  setInput(gain, kGain, vec3<float>{settings.gain, settings.gain, settings.gain});
   if (InParameter* coefficient = lookUp->Input(kReflectionCoeff))
     coefficient->IsNotSharableParam(true);
 
@@ -39,8 +39,8 @@ TextureInstance* latLongOf(AVirtualDevice& device, const IString& file) {
 }
 
 template <class T>
-void bind(AFragment* fragment, const char16_t* input, UString* name, T* value) {
-  krQVR::setIfChanged(krQVR::RenameParameter(fragment, Intern(input), name, true), value);
+void bind(AFragment* fragment, UString* input, UString* name, T* value) {
+  krQVR::setIfChanged(krQVR::RenameParameter(fragment, input, name, true), value);
 }
 
 }  // namespace
@@ -87,17 +87,17 @@ void ImageLighting::refreshIBLInstance(const ParametersRef& values) {
   m_instance = new IBLInstance;
 
   m_instance->AmbientShader(shader(kSampleLatLongNormal));
-  bind(lookUp, u"tex", kDiffuseLatLong, diffuse.Get());
-  bind(lookUp, u"samp", kDiffuseLatLongSampler, sampler);
+  bind(lookUp, kLookUpTexture, kDiffuseLatLong, diffuse.Get());
+  bind(lookUp, kSampler, kDiffuseLatLongSampler, sampler);
 
   m_instance->SharpShader(shader(isCube ? kReflectSharp : kReflectSharpLatLong2D));
   if (isCube) {
-    bind(lookUp, u"cube", kReflectCube, sharp.Get());
-    bind(lookUp, u"samp", kReflectCubeSampler,
+    bind(lookUp, Intern(u"cube"), kReflectCube, sharp.Get());
+    bind(lookUp, kSampler, kReflectCubeSampler,
          AcquireSamplerState(&m_device, clampedSampler(m_device, kFilterLinear)));
   } else {
-    bind(lookUp, u"tex", kReflectLatLong, sharp.Get());
-    bind(lookUp, u"samp", kReflectLatLongSampler, sampler);
+    bind(lookUp, kLookUpTexture, kReflectLatLong, sharp.Get());
+    bind(lookUp, kSampler, kReflectLatLongSampler, sampler);
   }
 
   if (isCube) sharp = latLongOf(m_device, m_file);         // all that glossy reflections read

@@ -1,17 +1,16 @@
 #include "drawbridge/nodes/RPCNode.h"
 
+#include "drawbridge/fragments/Names.h"
 #include "drawbridge/mirror/QVRBridge.h"
 #include "drawbridge/nodes/ChangePackets.h"
 
 namespace krDrawBridge {
 
 TextureInstance* RPCNode::FindSharpMap(GraphicScheme& scheme) {
-  static UString* const kSharp = Intern(u"SharpEnv");
-  static UString* const kCube = Intern(u"reflectCube");
   for (int i = scheme.InstanceCount() - 1; i >= 0; --i) {
     EnvironmentInstance* instance = scheme.Instance(i);
-    if (instance->Name() != kSharp && !queryAs<IBLInstance>(instance)) continue;
-    const AParameter* map = instance->Parameters().Get(kCube);
+    if (instance->Name() != kSharpEnv && !queryAs<IBLInstance>(instance)) continue;
+    const AParameter* map = instance->Parameters().Get(kReflectCube);
     if (map && map->Type() == AParameter::kTextureCube) return map->AsTexture();
   }
   return nullptr;

@@ -29,16 +29,16 @@ AFragment* findShader(const EffectInstance& effect) {
   return graphs ? graphs->PixelShader() : nullptr;
 }
 
-AFragment* findNamed(AFragment* shader, const char16_t* name) {
-  const ListOfRawFragments found = krQVR::fragmentsNamed(shader, Intern(name));
+AFragment* findNamed(AFragment* shader, UString* name) {
+  const ListOfRawFragments found = krQVR::fragmentsNamed(shader, name);
   return found.Count() > 0 ? found[0] : nullptr;
 }
 
 // What in a material's shader drops the pixels that a picture cuts out, as in a perforated sheet.
-AFragment* findCutout(AFragment* shader) { return findNamed(shader, u"assetCutout"); }
+AFragment* findCutout(AFragment* shader) { return findNamed(shader, Intern(u"assetCutout")); }
 
 // What multiplies a colour by the alpha of its picture, as for a leaf.
-AFragment* findAlpha(AFragment* shader) { return findNamed(shader, u"krColorMultiAlpha"); }
+AFragment* findAlpha(AFragment* shader) { return findNamed(shader, kColorMultiAlpha); }
 
 // The colour with the openings of the material, which are taken from a copy of its own shader.
 Source opened(GraphBuilder& builder, AFragment& shader, Source color) {

@@ -81,8 +81,11 @@ GLuint BoundTargets::FindFramebuffer(const GLuint (&colors)[kColors], GLuint dep
 }
 
 void BoundTargets::Forget(const ATarget* target) {
-  for (auto* place : {&mColors[0], &mColors[1], &mColors[2], &mColors[3], &mDepth})
-    if (*place == target) *place = nullptr, mChanged = true;
+  const auto forget = [&](AutoPtr<ATarget>& place) {
+    if (place == target) place = nullptr, mChanged = true;
+  };
+  std::ranges::for_each(mColors, forget);
+  forget(mDepth);
 }
 
 void BoundTargets::ForgetTexture(GLuint texture) {

@@ -18,7 +18,8 @@ class BoundTargets {
   bool HasSamples() const { return mColors[0] && mColors[0]->MultiSampleType() > 1; }
   void MarkDrawn();
 
-  // With a scratch target for the depth where none fits. That one is cleared, which sets states.
+  // A depth target that is missing or doesn't fit the colours is replaced by one of this class's
+  // own, which starts empty. Clearing it sets states.
   void Bind(AppliedStates& states);
   void Rebind() { mChanged = true; }    // next time, since something else was bound
   int Width() const { return mWidth; }  // of those that were bound last

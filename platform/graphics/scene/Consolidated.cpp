@@ -79,8 +79,8 @@ class WorldIterator : public IWorldIterator {
   int mPart = 0, mNext = 0;
 };
 
-// Whether a cell with so many nodes is to be split: it is tried each time that their number has
-// doubled, since nodes that can't be parted take as long to look at.
+// Whether to try to split a cell with so many nodes: each time that their number has doubled, since
+// trying takes as long where they can't be parted.
 bool isDueForSplit(int count) {
   float size = std::max(BSPCell::msMeanWidthMinCellCapacity, 1.0f);
   while (int(size) + 1 < count) size *= 2;

@@ -118,9 +118,9 @@ class CameraOperations {
   virtual bool CheckCamerasEqual(const CameraParameters& a, const CameraParameters& b) {
     return CameraCheckEqual(&a, &b);
   }
-  // Eye rays, as long as to the plane of the target; y is counted from the bottom. The first is
-  // that of the host, or on a wall of displays of the whole wall's view, the other that of the
-  // viewport.
+  // Rays from the eye to the plane of the target, through a pixel whose y is counted from the
+  // bottom. The first goes by the camera that the host shows, and on a wall of displays by the view
+  // of the whole wall; the second by the working camera, in the viewport at x.
   virtual void CalculateScreenRay(int x, int y, int width, int height, Vector3& origin,
                                   Vector3& direction);
   void GetViewportRay(int x, int y, Vector3& origin, Vector3& direction);

@@ -68,6 +68,7 @@ void DeviceData::EmptyTrash() {
   for (const GLuint buffer : names[GlTrash::kBuffer])
     for (GLuint& bound : mBlocks)
       if (bound == buffer) bound = 0;
+  if (!mBlocks[2]) mEffectValues.clear();
   if (auto& all = names[GlTrash::kTexture]; !all.empty())
     glDeleteTextures(int(all.size()), all.data());
   if (auto& all = names[GlTrash::kBuffer]; !all.empty())
@@ -214,6 +215,15 @@ GlTexture& DeviceData::BlackTexture(GLenum target) {
 void DeviceData::BindBlock(int binding, const GlBuffer& buffer) {
   if (mBlocks[binding] == buffer.Id()) return;
   glBindBufferBase(GL_UNIFORM_BUFFER, binding, mBlocks[binding] = buffer.Id());
+}
+
+// Many instances of an effect have equal values. Software drivers copy all that pixels are drawn
+// with, 33 kB, before a draw that has another block, even if that holds the same.
+void DeviceData::BindValues(const EffectInstance& instance) {
+  const std::vector<float>& values = instance.Values().Block();
+  if (values.empty() || values == mEffectValues) return;
+  BindBlock(2, instance.Block(mDevice));
+  mEffectValues = values;
 }
 
 // All meshes of a format share one vertex array, since a driver may take kilobytes for each. Fields

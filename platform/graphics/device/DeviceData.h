@@ -63,6 +63,7 @@ class DeviceData {
   GLuint Sampler(const ASamplerState::Settings& settings, bool linearize);
   GlTexture& BlackTexture(GLenum target);
   void BindBlock(int binding, const GlBuffer& buffer);
+  void BindValues(const EffectInstance& instance);  // unless equal ones are bound
   // What is drawn next: vertices of the format, from the offset on, and indices or 0.
   void BindGeometry(const AVertexFormat& format, GLuint vertices, std::size_t offset,
                     GLuint indices);
@@ -80,7 +81,7 @@ class DeviceData {
   BoundTargets mTargets;
   StreamRing mStream;
   vec4<float> mViewport{0, 0, 1, 1}, mScissor{0, 0, 1, 1};
-  std::optional<vec4<float>> mPixelViewport;  // left, top, right, bottom; holds over the other one
+  std::optional<vec4<float>> mPixelViewport;  // left, top, right, bottom; instead of mViewport
   float ViewportHeight() const { return std::max(mViewport.w * mTargets.Height(), 1.0f); }
   StateStack<ARasterizerState> mRasterizer;
   StateStack<ADepthStencilState> mDepthStencil;
@@ -109,6 +110,7 @@ class DeviceData {
   GLuint mProgram = 0, mVertexArray = 0;
   GLuint mTextures[kUnits] = {}, mSamplers[kUnits] = {};
   GLuint mBlocks[3] = {};
+  std::vector<float> mEffectValues;  // in block 2
   std::vector<SamplerEntry> mSamplerObjects;
   std::unique_ptr<GlTexture> mBlack[3];
 

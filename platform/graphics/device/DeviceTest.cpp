@@ -80,6 +80,21 @@ EffectInstance* red(AVirtualDevice* device) {
   return look;
 }
 
+// Equal values are bound once for all instances that have them.
+TEST(Device, InstancesKeepTheirOwnValues) {
+  const Pixel isRed{255, 0, 0, 255}, isGreen{0, 255, 0, 255};
+  const AutoPtr<SimpleMesh> mesh(ball());
+  AutoPtr<EffectInstance> changed(red(device())), other(red(device()));
+  for (EffectInstance* look : {changed.Get(), other.Get()})
+    EXPECT_EQ(middleOf(*device(), mesh, look), isRed);
+  static_cast<SolidEffectInstance&>(*changed).Color(0, 1, 0);
+  EXPECT_EQ(middleOf(*device(), mesh, changed), isGreen);
+  EXPECT_EQ(middleOf(*device(), mesh, other), isRed);
+  changed = other = nullptr;
+  const AutoPtr<EffectInstance> later(red(device()));
+  EXPECT_EQ(middleOf(*device(), mesh, later), isRed);
+}
+
 // Meshes, effects and targets may outlive their device, and a mesh may be drawn by another.
 TEST(Device, ObjectsOutliveIt) {
   const Pixel drawn{255, 0, 0, 255};

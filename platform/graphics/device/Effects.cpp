@@ -225,7 +225,7 @@ void AFragmentEffect::ActivatePass(ADrawContext& context, unsigned) {
   GlProgram& program = *variant->program;
   data.UseProgram(program);
   data.UpdatePass(context);
-  if (!mInstance->Values().Block().empty()) data.BindBlock(2, mInstance->Block(*mDevice));
+  data.BindValues(*mInstance);
   if (program.program.usesScheme && lights) data.BindBlock(1, lights->Block());
   bindTextures(context, data, program.program, mInstance->Values(), lights);
   writeObjectValues(context, data, program);

@@ -360,9 +360,6 @@ std::string Compiler::SystemValue(const InParameter& input) {
 
 Value Compiler::Parameter(InParameter* top, const Source& source) {
   if (source.owner < 0) {
-    static UString* const objectID = Intern(u"objectID");
-    if (top->Name() == objectID && top->Type() == AParameter::kFloat4)
-      return {"uObjectID", AParameter::kFloat4, {}};
     const auto found = mParameters.find(top);
     if (found == mParameters.end()) return {};
     return fromBlock("m", mEffect.parameters[found->second].slot, *top);
@@ -387,6 +384,13 @@ Value Stage::Input(InParameter* input, const Source& source, Scope& scope) {
   InParameter* top = nullptr;
   if (OutParameter* output = sourceOf(input, top)) return Output(output, source, scope);
   return Open(top, input, source, scope);
+}
+
+// Each draw has another one. Pixels get it from the vertices, as a uniform of theirs that changes
+// costs software drivers a copy of 33 kB.
+bool isObjectID(const InParameter& input) {
+  static UString* const name = Intern(u"objectID");
+  return input.Name() == name && input.Type() == AParameter::kFloat4;
 }
 
 Value Stage::Open(InParameter* top, InParameter* input, const Source& source, Scope& scope) {
@@ -422,6 +426,8 @@ Value Stage::Open(InParameter* top, InParameter* input, const Source& source, Sc
     }
     default: {
       if (AParameter::IsTextureType(top->Type())) return {"0", top->Type(), {}};
+      if (source.owner < 0 && isObjectID(*top))
+        return {mIsVertex ? "uObjectID" : "vertex_ObjectID", top->Type(), {}};
       Value value = mCompiler.Parameter(top, source);
       if (!value.text.empty()) return value;
     }
@@ -740,6 +746,7 @@ constexpr Varying kVaryings[] = {
     {"vec3", "vertex_Pw", "world.xyz"},
     {"vec3", "vertex_Nw", "worldNormal()"},
     {"vec4", "vertex_PosC", "gl_Position"},
+    {"flat vec4", "vertex_ObjectID", "uObjectID"},
     {"centroid vec4", "insideFromEye", "vec4(world.xyz - uEye.xyz, world.w)"},
 };
 

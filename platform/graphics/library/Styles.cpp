@@ -51,7 +51,10 @@ class SurfacesPass : public NativePass {
     const KString* agents = Value(u"drawAgents").AsString();
     if (!renderer && agents && !agents->IsEmpty()) renderer = interpreter.Renderer(*agents);
     if (!world || !renderer) return true;
-    device.SetTargets(3, targets, nullptr);
+    ATarget* const depth =
+        interpreter.AcquireTarget(picture->Width(), picture->Height(), kFormatDepthStencil, 1);
+    if (!depth) return false;
+    device.SetTargets(3, targets, depth);
     device.Clear(kClearDepth, {}, 1, 0);
     device.Viewport(Viewport());
     context.Omitted({.text = !Value(u"EnableTextNPR").AsBool(),
@@ -64,17 +67,20 @@ class SurfacesPass : public NativePass {
 
  private:
   // Where parts overlap in one plane, rounding would choose between them for each pixel, and each
-  // change would get a line. So the depths are drawn first. Then of all that is as near as the
-  // nearest the last one counts, by the order of the world, which is the same in each frame and
+  // change would get a line. So the depths are drawn first, alone. Then of all that is as near as
+  // the nearest the last one counts, by the order of the world, which is the same in each frame and
   // tile.
   static void DrawNearest(ADrawContext& context, ARenderer& renderer, IWorld& world,
                           IRenderCamera& camera) {
     constexpr float kRounding = 1.6e-5f;  // of the distance from the eye
+    AVirtualDevice& device = *context.VirtualDevice();
+    ATarget* const surfaces[] = {device.Target(0), device.Target(1), device.Target(2)};
+    ATarget* const depth = device.DepthTarget();
     for (const bool isFirst : {true, false}) {
-      StateSetter states(context.VirtualDevice());
+      device.SetTargets(isFirst ? 0 : 3, surfaces, depth);
+      StateSetter states(&device);
       for (const char16_t* name : {u"FillNoCull", u"ZLessEqual", u"BlendOff"})
         states.RenderState(Intern(name));
-      for (int i = 0; isFirst && i < 3; ++i) states.ColorWrite(kWriteNone, i);
       states.DepthWriteEnable(isFirst);
       states.Commit();
       camera.Activate(context);

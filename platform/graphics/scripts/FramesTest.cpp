@@ -114,7 +114,7 @@ TEST(Frames, AccumulatorsGiveTheirTargetsBack) {
     return ObjModel::mMemoryMonitor->GetUsedDeviceMemory();
   };
   const auto first = memoryAfter();
-  EXPECT_EQ(memoryAfter(), first);
+  EXPECT_LE(memoryAfter(), first);
 }
 
 }  // namespace

@@ -280,7 +280,8 @@ kr::Reference<b_spline_curve> surface_curve_projector::project(const b_spline_cu
   work.crv = inSpace.get();
   work.tol = getFitTolerance() / 2;
 
-  constexpr int kMostHalvings = 10, kToleranceMissed = 2;
+  constexpr int kMostHalvings = 10;  // a bound; the solids of the tests hold with five, too
+  constexpr int kToleranceMissed = 2;
   const parametric_domain interval = edge->domain();
   nq_spline* uv = nullptr;
   int status = 0;

@@ -19,6 +19,7 @@ using impl::surface_iso_eval;
 
 namespace {
 
+// Bounds for what never fits. The surfaces of the tests need less than half of either.
 constexpr int kMostSpans = 120, kMostIterations = 6;
 
 bool isPoint(const surface_iso_eval& edge, double tolerance) {

@@ -76,7 +76,8 @@ class CNetSegmentInfo {
   void Spline(nq_spline* spline) { m_spline = spline; }
   bool RevSpline() const { return m_revSpline; }  // the spline runs from V2 to V1
   void RevSpline(bool reversed) { m_revSpline = reversed; }
-  // Sets both. A spline that both vertices list stays; else it becomes the first such one, if any.
+  // Sets the spline and its sense. One that both vertices list stays; else it becomes the first
+  // such one, if any.
   void FindConnectingSpline();
 
   bool Used() const { return m_used; }  // chained by OrderSegments
@@ -119,7 +120,7 @@ class CNetFaceInfo {
   };
 
   explicit CNetFaceInfo(cn_face* face = nullptr) : m_cnFace(face) {}
-  // Of copies of the segments, with its sides made.
+  // A face of copies of the segments, with its sides made.
   CNetFaceInfo(const CNetSegmentInfoList& segments, double distTol, double angTol);
 
   const CNetSegmentInfoList& SegmentList() const { return m_segments; }

@@ -128,7 +128,7 @@ nq_spline* zs_msf_fast_rWall_fil_circ(const Frame& f, const Vector& D, const Vec
   return makeUnit(towardsWall) ? circle(centre, down, towardsWall, r).release() : nullptr;
 }
 
-// The circle is made a narrow tube for this.
+// Ends a circle where its normal has the pull angle. It is made a narrow tube for this.
 nq_spline* zs_msf_fast_trim_at_pull_angle(const nq_spline* section, double u, const PullTrim& trim,
                                           bool reverse) {
   double pull[3], v, extra;

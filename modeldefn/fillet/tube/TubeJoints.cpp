@@ -58,7 +58,7 @@ std::optional<Joint> jointOf(const TubePath& a, const TubePath& b, double tol) {
   return Joint{*end, *start};
 }
 
-// Whether its sections are still on the tube where they lean.
+// Whether the sections of a path are still on its tube where they lean towards a mitre.
 bool leansStraight(const TubePath& path, const TubeInput& in) {
   constexpr int kSteps = 10;
   for (int i = 0; i <= kSteps; ++i)

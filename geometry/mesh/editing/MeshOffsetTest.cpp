@@ -633,13 +633,14 @@ TEST_F(MeshOffsetTest, HollowsThickFloorsBesideThinWalls) {
   } cases[] = {
       {{{10, 0}, {30, 0}, {30, 40}, {28, 40}, {28, 8}, {10, 8}}, 6, 8},
       {{{10, 0}, {30, 0}, {30, 40}, {28, 40}, {28, 3}, {12, 3}, {12, 40}, {10, 40}}, 24, 3},
+      {{{3, 0}, {14.7, 0}, {14.7, 16}, {12.6, 16}, {12.6, 2.53}, {3, 2.53}}, 8, 2.53},
   };
   for (const auto& [profile, numAround, floor] : cases) {
     m_mesh = makeRing(profile, numAround);
     m_cache.clear();
     const double step = std::numbers::pi / numAround;
-    const double outside = 30 * std::cos(step) - kDistance;
-    const double inside = 10 * std::cos(step) + kDistance;
+    const double outside = profile[1][0] * std::cos(step) - kDistance;
+    const double inside = profile[0][0] * std::cos(step) + kDistance;
     const double expected = numAround * std::tan(step) * (outside * outside - inside * inside) *
                             (floor - 2 * kDistance);
     const std::unique_ptr<CompactMesh> hollow(offset(kDistance).calculate(false));

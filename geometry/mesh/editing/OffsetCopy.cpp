@@ -334,8 +334,21 @@ class CopyBuilder {
     if (fold <= 0 || !(tookFilm(a) || tookFilm(b) || tookFilm(c))) return std::max(0.0, fold);
     const Point middle = middleOf(a.point(), b.point(), c.point());
     const OffsetSurface::Foot foot = m_surface.footOf(middle);
-    if (foot.isInside && foot.gap > kLeastHollow) return turnedArea(area, middle, foot);
+    if (foot.isInside && foot.gap > kLeastHollow) return turnedInHollow(area, middle, foot);
     return foot.isInside && (isInWall(a) || isInWall(b) || isInWall(c)) ? 0 : fold;
+  }
+
+  // As turnedArea. A triangle that cuts off a corner of a low hollow can be closer to the other
+  // side than to the one that it follows. So it is judged from beyond it, at the distance.
+  double turnedInHollow(const Vector& area, Point place, OffsetSurface::Foot foot) const {
+    constexpr int kMostSteps = 4;
+    constexpr double kFar = 1.02, kAim = 0.99;
+    const Vector outwards = area * (-m_surface.distance() / area.length());
+    for (int step = 0; step < kMostSteps && foot.isInside && foot.gap > kFar; ++step) {
+      place += outwards * (foot.gap - kAim);
+      foot = m_surface.footOf(place);
+    }
+    return foot.isInside ? turnedArea(area, place, foot) : 0;
   }
   // Smaller folds are nothing to speak of.
   double leastFold() const { return 1e-4 * m_distance * m_distance; }
@@ -419,6 +432,18 @@ class CopyBuilder {
     forEachBesideChanges([&](TopoMeshVertex copy) { swapAround(copy, isStraighter); });
   }
 
+  // Whether the edge between a and b lies where it should, and the one between c and d would cut
+  // off part of the hollow there. Only looked at where there was a film, as folds tell little
+  // there.
+  bool cutsOff(TopoMeshVertex a, TopoMeshVertex b, TopoMeshVertex c, TopoMeshVertex d) const {
+    constexpr double kExact = 0.05;  // in distances
+    if (!tookFilm(a) && !tookFilm(b) && !tookFilm(c) && !tookFilm(d)) return false;
+    const auto excess = [&](TopoMeshVertex from, TopoMeshVertex to) {
+      return m_surface.footOf(combine(from.point(), to.point())).gap - 1;
+    };
+    return excess(c, d) > kExact && std::abs(excess(a, b)) < kExact;
+  }
+
   // Swaps edges around a copy for shorter ones that are better, and returns whether there were any.
   // As all get shorter, this comes to an end. The longest is the first, since a copy that left its
   // triangle has mostly crossed that one.
@@ -436,7 +461,7 @@ class CopyBuilder {
       const TopoMeshVertex a = e.firstVertex(), b = e.secondVertex();
       const TopoMeshVertex c = e.prev().firstVertex(), d = e.twin().prev().firstVertex();
       if (distance2(c.point(), d.point()) >= distance2(a.point(), b.point())) continue;
-      if (!isBetter(a, b, c, d) || !m_mesh.swapEdge(e)) continue;
+      if (!isBetter(a, b, c, d) || cutsOff(a, b, c, d) || !m_mesh.swapEdge(e)) continue;
       isChanged = true;
       for (const TopoMeshVertex corner : {a, b, c, d}) noteChange(corner);
     }

@@ -187,6 +187,24 @@ TEST(MeshRepair, BodiesThatCrossBecomeOne) {
        makeBoxes(
            {{{4, 4, 40}, {0, 0, 0}}, {{4, 4, 40}, {36, 0, 0}}, {{36, 2, 2}, {2, 1, 9}, 0, true}}),
        1408},
+      {"one inside out that only touches",
+       makeBoxes({{{3, 3, 3}, {0, 0, 0}}, {{2, 2, 2}, {3, 0.5, 0.5}, 0, true}}), 35},
+      {"a hollow one with a boss in its wall and a foot, mirrored",
+       makeBoxes({{{4, 4, 4}, {0, 0, 0}, 0, true},
+                  {{2, 2, 2}, {1, 1, 1}},
+                  {{1, 1, 1.5}, {1.5, 1.5, 0.5}, 0, true},
+                  {{1, 1, 1}, {0, 0, -1}, 0, true}}),
+       58},
+      {"a bolt in a hole that was drawn beyond the surface",
+       makeBoxes({{{10, 10, 10}, {0, 0, 0}},
+                  {{4, 4, 7}, {3, 3, 5}, 0, true},
+                  {{3, 3, 15}, {3.5, 3.5, 5}}}),
+       1055},
+      {"a wheel on an axle that is larger than it",
+       makeBoxes({{{6, 6, 1}, {-3, -3, 0}},
+                  {{4, 4, 2}, {-2, -2, -0.5}, 0, true},
+                  {{3, 3, 40}, {-1.5, -1.5, -20}}}),
+       380},
       {"in a cavity, a bar that stands in its wall",
        makeBoxes(
            {{{5, 5, 5}, {0, 0, 0}}, {{3, 3, 3}, {1, 1, 1}, 0, true}, {{1, 1, 2}, {2, 2, 0.5}}}),
@@ -272,6 +290,16 @@ TEST(MeshRepair, BodiesThatAreInsideOutTakeAwayIfTheyLieMostlyInOthers) {
     EXPECT_EQ(countHoles(mesh), 0) << x;
     EXPECT_NEAR(volumeOf(mesh), x > 1 ? 27 + 1 + x : 27 - 3 + x, 1e-4) << x;
   }
+}
+
+// Nothing is turned there: the cavity is a body in which others take away.
+TEST(MeshRepair, MirroredHollowPartsKeepTheirBosses) {
+  CompactMesh mesh = makeBoxes({{{4, 4, 4}, {0, 0, 0}, 0, true},
+                                {{2, 2, 2}, {1, 1, 1}},
+                                {{1, 1, 1.5}, {1.5, 1.5, 0.5}, 0, true}});
+  EXPECT_TRUE(uniteBodies(mesh));
+  EXPECT_EQ(countHoles(mesh), 0);
+  EXPECT_NEAR(volumeOf(mesh), -57, 1e-4);
 }
 
 // From one point, along an axis and as long as that.

@@ -1,8 +1,8 @@
 // All pieces grow by a few steps of a float, so that nothing just touches and what is flush
-// crosses. Their triangles are split along the lines in which they cross. What lies outside is
-// found by going from part to part: behind a triangle that passes through there, one more body lies
-// before the surface. That takes about linear time, with one winding number for all that hangs
-// together.
+// crosses. Their triangles are split along the lines in which they cross. In which bodies each part
+// lies is found by going from part to part: behind a triangle that passes through there, it is one
+// more. That takes about linear time, with one winding number for each body that hangs together
+// with others. Parts stay that have nothing solid before them, and something behind (BodyCells).
 
 #include "geometry/mesh/repair/MeshUnite.h"
 
@@ -28,6 +28,7 @@
 #include "geometry/mesh/elements/MeshCache.h"
 #include "geometry/mesh/elements/TriangleEdges.h"
 #include "geometry/mesh/measuring/SolidAngle.h"
+#include "geometry/mesh/repair/BodyCells.h"
 #include "geometry/mesh/repair/GrowPieces.h"
 #include "geometry/mesh/repair/MeshOrient.h"
 #include "geometry/mesh/repair/ReplaceByParts.h"
@@ -47,9 +48,10 @@ struct Piece {
   std::vector<int> triangles;
   Range3d box;
   double area = 0, volume = 0;
-  double volumeOutside = 0;  // of other bodies, if it is inside out
   bool isBody = true;
   bool isCut = false;
+  bool grows = true;  // else it becomes smaller
+  bool isToTurn = false;
   bool stays = false;  // as it is, whatever it crosses
 
   // For a ball, the share is 0.09.
@@ -66,13 +68,13 @@ class Union {
  private:
   void addToPiece(int t);
   bool isInClosedSurface(int t) const;
-  std::vector<double> chooseShares() const;
+  std::vector<double> chooseShares(double thin);
+  bool isInsideOutAlone(int number, double thin) const;
   void findLines();
   bool leaveCrowdedSheets();
   bool leaveCrowdedLeaves(int firstCorner);
   bool leaveCrowded(const std::vector<int>& numbers, double most);
   bool turnInsideOut();
-  bool isToTurn(const Piece& piece) const;
   bool liesIn(const Piece& piece, const Piece& body) const;
   Point placeWithin(const Piece& piece, int vertex) const;
   std::vector<int> findTwins();
@@ -82,14 +84,17 @@ class Union {
   std::vector<int> split();
   void linkParts();
   std::vector<int> choose();
-  bool measureDepths(int first, std::vector<int>& cluster);
-  void chooseIn(const std::vector<int>& cluster);
-  double measureInsideOut(const std::vector<int>& cluster, int depth, const Point& origin);
-  int depthBefore(const std::vector<int>& cluster, int part) const;
+  bool findCells(int first, BodyCells& cells, std::vector<int>& cluster);
+  void chooseIn(const std::vector<int>& cluster, BodyCells& cells);
+  void placeCells(const std::vector<int>& cluster, BodyCells& cells) const;
+  int countAround(const std::set<int>& skipped, const Point& p) const;
+  int countRests(const std::vector<int>& cluster, const BodyCells& cells, int body,
+                 int socket) const;
 
   const Piece& pieceOf(int triangle) const { return m_pieces[m_pieceOf[triangle]]; }
   double windingOf(const Piece& piece, const Point& p, int skipped = -1) const;
   Point placeOf(int point) const;
+  Point middleOf(const TrianglePart& part) const;
   Vector areaOf(const TrianglePart& part) const;  // doubled
   double volumeOf(const TrianglePart& part, const Point& origin) const;
 
@@ -98,12 +103,12 @@ class Union {
   MeshTriAdjTris m_neighbours;
   Array<int> m_pieceOf;
   std::vector<Piece> m_pieces;
-  std::vector<Point> m_places;  // of the vertices, when the pieces have grown
+  std::vector<double> m_volumes;  // of the pieces
+  std::vector<Point> m_places;    // of the vertices, when the pieces have grown
   std::optional<CrossingLines> m_lines;
   std::vector<TrianglePart> m_parts;  // of all pieces that are cut
   std::vector<int> m_nextSide;        // at the same edge; sides have the numbers 3 part + corner
-  std::vector<int> m_depths;          // how many bodies lie before each part
-  JoinedSets m_regions;               // of parts around what is inside out
+  std::vector<int> m_cellOf;          // before each part
   std::vector<bool> m_isKept;
   bool m_isSound = true;
 };
@@ -116,7 +121,10 @@ Union::Union(CompactMesh& mesh)
   const double thin = 5e-6 * meshReach(m_surface);  // its sides could grow through each other
   for (Piece& piece : m_pieces)
     piece.isBody = piece.isBody && std::abs(piece.volume) > thin * piece.area;
-  m_places = growPieces(m_surface, m_neighbours, m_pieceOf, chooseShares());
+  for (const Piece& piece : m_pieces) m_volumes.push_back(piece.volume);
+  for (int v = 0; v < m_surface.getNumVertices(); ++v)
+    m_places.push_back(m_surface.getVertices()[v].asPoint());
+  m_places = growPieces(m_surface, m_neighbours, m_pieceOf, chooseShares(thin));
 }
 
 void Union::addToPiece(int t) {
@@ -146,18 +154,32 @@ bool Union::isInClosedSurface(int t) const {
   return neighbours.size() == 3 && isClosedAt(0) && isClosedAt(1) && isClosedAt(2);
 }
 
-// Smaller bodies grow more, so that one that lies flush in a side of another comes out of it.
-std::vector<double> Union::chooseShares() const {
+// Smaller bodies grow more, so that one that lies flush in a side of another comes out of it. As
+// faces move outwards, sockets and cavities become smaller. What was wound wrongly has to grow.
+std::vector<double> Union::chooseShares(double thin) {
   std::vector<int> order(m_pieces.size());
   std::iota(order.begin(), order.end(), 0);
   std::ranges::stable_sort(order, std::greater<>(),
                            [&](int i) { return std::abs(m_pieces[i].volume); });
   std::vector<double> shares(m_pieces.size());
   for (std::size_t k = 0; k < order.size(); ++k) {
+    const int i = order[k];
     const double place = double(k + 1) / double(order.size());
-    shares[order[k]] = m_pieces[order[k]].isBody ? (1 + place) / 2 : place / 4;
+    const bool isWrong = isInsideOutAlone(i, thin);
+    shares[i] = m_pieces[i].isBody ? (isWrong ? -1 : 1) * (1 + place) / 2 : place / 4;
+    m_pieces[i].grows = isWrong || m_volumes[i] > 0;
   }
   return shares;
+}
+
+// So there is nothing that it could take away from.
+bool Union::isInsideOutAlone(int number, double thin) const {
+  const Piece& piece = m_pieces[number];
+  if (!piece.isBody || piece.volume > 0) return false;
+  const MeshTriangle& c = m_surface.getTriangles()[piece.triangles[0]];
+  const Point a = m_places[c[0]];
+  const Vector ab = m_places[c[1]] - a, ac = m_places[c[2]] - a;
+  return countAround({number}, a + (ab + ac) / 3. + cross(ab, ac).normalized() * thin) == 0;
 }
 
 void Union::findLines() {
@@ -218,7 +240,7 @@ bool Union::turnInsideOut() {
   std::vector<bool> isTurned(m_pieces.size());
   for (std::size_t i = 0; i < m_pieces.size(); ++i) {
     const Piece& piece = m_pieces[i];
-    if (!isToTurn(piece)) continue;
+    if (!piece.isToTurn) continue;
     for (std::size_t k = 0; k < m_pieces.size(); ++k) {
       if (i == k || (m_pieces[k].isBody && liesIn(m_pieces[k], piece))) isTurned[k] = true;
     }
@@ -229,14 +251,6 @@ bool Union::turnInsideOut() {
   }
   if (turned.size() > 0) meshTurnOver(m_mesh, *SimpleMeshCache().getAdjTris(m_mesh), turned);
   return turned.size() > 0;
-}
-
-// What lies mostly in others takes away from them, as it is drawn: a cavity, or a socket or hole
-// that stands out of its part. All else was wound wrongly.
-bool Union::isToTurn(const Piece& piece) const {
-  constexpr double kMostOutside = 0.49;  // what is half sunk in is turned
-  return piece.isCut && piece.isBody && piece.volumeOutside > kMostOutside * -piece.volume &&
-         piece.volume < 0;
 }
 
 // Whether its outermost corners do, whichever way the two are wound.
@@ -263,7 +277,8 @@ bool Union::liesIn(const Piece& piece, const Piece& body) const {
 Point Union::placeWithin(const Piece& piece, int vertex) const {
   constexpr double kFurther = 5;  // than pieces grow
   const Point corner = m_surface.getVertices()[vertex].asPoint();
-  return corner + (corner - m_places[vertex]) * std::copysign(kFurther, piece.volume);
+  const Vector way = m_places[vertex] - corner;
+  return corner + way * (piece.grows ? -kFurther : kFurther);
 }
 
 // Whether a cavity that nothing crosses lies in more than one of the bodies that become one.
@@ -359,15 +374,15 @@ void Union::linkParts() {
 // The triangles of bodies that hang together in a way that can't be.
 std::vector<int> Union::choose() {
   linkParts();
-  m_depths.assign(m_parts.size(), INT_MIN);
+  m_cellOf.assign(m_parts.size(), -1);
   m_isKept.assign(m_parts.size(), true);
-  m_regions = {};
-  for (Piece& piece : m_pieces) piece.volumeOutside = 0;
+  for (Piece& piece : m_pieces) piece.isToTurn = false;
   std::vector<int> cluster, failed;
   for (int part = 0; part < int(m_parts.size()); ++part) {
-    if (m_depths[part] != INT_MIN || !pieceOf(m_parts[part].triangle).isBody) continue;
-    if (measureDepths(part, cluster)) {
-      chooseIn(cluster);
+    if (m_cellOf[part] >= 0 || !pieceOf(m_parts[part].triangle).isBody) continue;
+    BodyCells cells(m_volumes);
+    if (findCells(part, cells, cluster)) {
+      chooseIn(cluster, cells);
     } else {
       for (const int other : cluster) failed.push_back(m_parts[other].triangle);
     }
@@ -375,98 +390,113 @@ std::vector<int> Union::choose() {
   return failed;
 }
 
-// Of all that hangs together with the first part, relative to it. At an edge all parts have the
-// same depth, but for those behind a body's triangle that passes through there.
-bool Union::measureDepths(int first, std::vector<int>& cluster) {
-  const auto isBehind = [&](int side) {
+// Those before all that hangs together with the first part. At an edge that is one cell, but for
+// parts behind a body's triangle that passes through there.
+bool Union::findCells(int first, BodyCells& cells, std::vector<int>& cluster) {
+  const auto beyond = [&](int cell, int side, int step) {
     const TrianglePart& part = m_parts[side / 3];
     const int cutting = part.cutting[side % 3];
-    return cutting >= 0 && pieceOf(cutting).isBody && part.isBehind[side % 3];
+    const bool isBehind = cutting >= 0 && pieceOf(cutting).isBody && part.isBehind[side % 3];
+    return isBehind ? cells.beside(cell, m_pieceOf[cutting], step) : cell;
   };
   bool isGood = true;
   cluster = {first};
-  m_depths[first] = 0;
+  m_cellOf[first] = 0;
   for (std::size_t k = 0; k < cluster.size(); ++k) {
     for (int side = 3 * cluster[k]; side < 3 * cluster[k] + 3; ++side) {
-      const int before = m_depths[cluster[k]] - isBehind(side);
+      const int before = beyond(m_cellOf[cluster[k]], side, -1);
       for (int other = m_nextSide[side]; other != side; other = m_nextSide[other]) {
         if (!pieceOf(m_parts[other / 3].triangle).isBody) continue;
-        int& depth = m_depths[other / 3];
-        if (depth == INT_MIN) cluster.push_back(other / 3), depth = before + isBehind(other);
-        isGood = isGood && depth == before + isBehind(other);
+        const int cell = beyond(before, other, 1);
+        if (m_cellOf[other / 3] < 0) cluster.push_back(other / 3), m_cellOf[other / 3] = cell;
+        isGood = isGood && cells.depthOf(m_cellOf[other / 3]) == cells.depthOf(cell);
       }
     }
   }
   return isGood;
 }
 
-// The surface of all that lies in any body.
-void Union::chooseIn(const std::vector<int>& cluster) {
-  constexpr double kMostLost = 1e-3;  // of what was inside out
-  const int largest = *std::ranges::max_element(
-      cluster, {}, [&](int part) { return areaOf(m_parts[part]).length2(); });
-  const int outside = m_depths[largest] - depthBefore(cluster, largest);
-  const Point origin = placeOf(m_parts[largest].corners[0]);
-  double kept = 0;
-  for (const int part : cluster) {
-    m_isKept[part] = m_depths[part] == outside;
-    if (m_isKept[part]) kept += volumeOf(m_parts[part], origin);
-  }
-  if (measureInsideOut(cluster, outside - 1, origin) > kMostLost * std::abs(kept))
-    m_isSound = false;
-}
-
-// The parts with this depth enclose what is inside out. Adds each region of that to the bodies that
-// are so, and returns six times the volume of those that belong to none.
-double Union::measureInsideOut(const std::vector<int>& cluster, int depth, const Point& origin) {
-  struct Region {
-    double volume = 0;     // six times
-    std::set<int> bodies;  // that are inside out
+// The surface of all that is solid.
+void Union::chooseIn(const std::vector<int>& cluster, BodyCells& cells) {
+  const auto behind = [&](int part) {
+    return cells.beside(m_cellOf[part], m_pieceOf[m_parts[part].triangle], 1);
   };
+  const Point origin = placeOf(m_parts[cluster[0]].corners[0]);
   for (const int part : cluster) {
-    if (m_depths[part] != depth) continue;
-    for (int side = 3 * part; side < 3 * part + 3; ++side) {
-      for (int other = m_nextSide[side]; other != side; other = m_nextSide[other]) {
-        if (m_depths[other / 3] == depth) m_regions.join(part, other / 3);
-      }
-    }
+    const double volume = volumeOf(m_parts[part], origin) / 6;
+    cells.addVolume(m_cellOf[part], -volume);
+    cells.addVolume(behind(part), volume);
   }
-  std::map<int, Region> regions;
-  for (const int part : cluster) {
-    if (m_depths[part] != depth) continue;
-    Region& region = regions[m_regions.find(part)];
-    region.volume += volumeOf(m_parts[part], origin);
-    const int piece = m_pieceOf[m_parts[part].triangle];
-    if (m_pieces[piece].volume < 0) region.bodies.insert(piece);
-  }
-  double rest = 0;
-  for (const auto& [first, region] : regions) {
-    for (const int piece : region.bodies)
-      m_pieces[piece].volumeOutside += std::abs(region.volume) / 6;
-    if (region.bodies.empty()) rest += std::abs(region.volume);
-  }
-  return rest;
+  placeCells(cluster, cells);
+  cells.findSolid([&](int body, int socket) { return countRests(cluster, cells, body, socket); });
+  for (const int piece : cells.woundWrongly()) m_pieces[piece].isToTurn = true;
+  if (cells.hasLostMuch()) m_isSound = false;
+  for (const int part : cluster)
+    m_isKept[part] = !cells.isSolid(m_cellOf[part]) && cells.isSolid(behind(part));
 }
 
 // Bodies around the cluster count only if it has a cavity: what lies in others stays.
-int Union::depthBefore(const std::vector<int>& cluster, int part) const {
-  std::set<int> counted;  // pieces
-  for (const int other : cluster) counted.insert(m_pieceOf[m_parts[other].triangle]);
-  const MeshTriangle& corners = m_parts[part].corners;
-  const Point first = placeOf(corners[0]);
-  const Point middle = first + ((placeOf(corners[1]) - first) + (placeOf(corners[2]) - first)) / 3.;
-  if (std::ranges::any_of(counted, [&](int i) { return m_pieces[i].volume < 0; })) {
-    for (int i = 0; i < int(m_pieces.size()); ++i) {
-      if (m_pieces[i].isBody && m_pieces[i].box.contains(middle)) counted.insert(i);
+void Union::placeCells(const std::vector<int>& cluster, BodyCells& cells) const {
+  const int largest = *std::ranges::max_element(
+      cluster, {}, [&](int part) { return areaOf(m_parts[part]).length2(); });
+  const int triangle = m_parts[largest].triangle;
+  std::set<int> own;  // pieces
+  for (const int part : cluster) own.insert(m_pieceOf[m_parts[part].triangle]);
+  const Point p = middleOf(m_parts[largest]);
+  BodyCells::Windings windings;
+  for (const int piece : own) {
+    double winding = windingOf(m_pieces[piece], p, triangle);
+    if (piece == m_pieceOf[triangle]) winding -= 0.5;  // that was the mean of both sides
+    for (const auto& [body, relative] : cells.windingsOf(m_cellOf[largest])) {
+      if (body == piece) winding -= relative;
+    }
+    if (const int rounded = int(std::lround(winding)); rounded != 0)
+      windings.emplace_back(piece, rounded);
+  }
+  const bool hasCavity = std::ranges::any_of(own, [this](int i) { return m_volumes[i] < 0; });
+  cells.placeFirst(windings, hasCavity ? countAround(own, p) : 0);
+}
+
+// How many bodies lie there but for the given ones. Those that are inside out take away only from
+// larger ones: in mirrored parts the cavity is what counts.
+int Union::countAround(const std::set<int>& skipped, const Point& p) const {
+  std::vector<std::pair<double, double>> around;  // volumes and windings
+  for (int i = 0; i < int(m_pieces.size()); ++i) {
+    if (m_pieces[i].isBody && m_pieces[i].box.contains(p) && !skipped.contains(i))
+      around.emplace_back(std::abs(m_volumes[i]), windingOf(m_pieces[i], p));
+  }
+  std::ranges::sort(around, std::greater<>());
+  double count = 0;
+  for (const auto& [volume, winding] : around) count = std::max(count + winding, 0.);
+  return int(std::lround(count));
+}
+
+// The pieces of the body's surface outside the socket, many if there are none.
+int Union::countRests(const std::vector<int>& cluster, const BodyCells& cells, int body,
+                      int socket) const {
+  const auto isOutside = [&](int part) {
+    return m_pieceOf[m_parts[part].triangle] == body && !cells.liesIn(m_cellOf[part], socket);
+  };
+  JoinedSets rests;
+  for (const int part : cluster) {
+    if (!isOutside(part)) continue;
+    for (int side = 3 * part; side < 3 * part + 3; ++side) {
+      for (int other = m_nextSide[side]; other != side; other = m_nextSide[other])
+        if (isOutside(other / 3)) rests.join(part, other / 3);
     }
   }
-  double winding = -0.5;  // without its own triangle, that is the mean of both sides
-  for (const int i : counted) winding += windingOf(m_pieces[i], middle, m_parts[part].triangle);
-  return int(std::lround(winding));
+  const auto number = std::ranges::count_if(
+      cluster, [&](int part) { return isOutside(part) && rests.find(part) == part; });
+  return number > 0 ? int(number) : INT_MAX;
 }
 
 Point Union::placeOf(int point) const {
   return m_lines->placeOf(point, [this](int vertex) { return m_places[vertex]; });
+}
+
+Point Union::middleOf(const TrianglePart& part) const {
+  const Point first = placeOf(part.corners[0]);
+  return first + ((placeOf(part.corners[1]) - first) + (placeOf(part.corners[2]) - first)) / 3.;
 }
 
 Vector Union::areaOf(const TrianglePart& part) const {

@@ -9,6 +9,8 @@ namespace {
 
 constexpr double kHardly = 1e-3;  // of a volume
 
+std::int64_t keyOf(int cell, int body) { return (std::int64_t(cell) << 32) | std::uint32_t(body); }
+
 void addTo(BodyCells::Windings& windings, int body, int step) {
   const auto at = std::ranges::lower_bound(windings, body, {}, &std::pair<int, int>::first);
   if (at == windings.end() || at->first != body)
@@ -24,13 +26,19 @@ BodyCells::BodyCells(std::span<const double> volumes) : m_volumes(volumes), m_ce
 }
 
 int BodyCells::beside(int cell, int body, int step) {
-  const auto [way, isNew] = m_ways.try_emplace({cell, step * (body + 1)}, 0);
+  const auto [way, isNew] = m_ways.try_emplace(keyOf(cell, step * (body + 1)), 0);
   if (!isNew) return way->second;
   Windings windings = m_cells[cell].windings;
   addTo(windings, body, step);
   const auto [known, isFirst] = m_numbers.try_emplace(windings, int(m_cells.size()));
   if (isFirst) m_cells.push_back({windings, m_cells[cell].depth + step});
   return way->second = known->second;
+}
+
+void BodyCells::addPart(int body, int cell, double area, double volume) {
+  m_areas[keyOf(cell, body)] += area;
+  m_cells[cell].volume -= volume;
+  m_cells[beside(cell, body, 1)].volume += volume;
 }
 
 void BodyCells::placeFirst(const Windings& windings, int numAround) {
@@ -69,12 +77,24 @@ void BodyCells::findSolid(const std::function<int(int, int)>& countRests) {
   for (const int socket : sockets) {
     if (const int owner = findOwner(socket, countRests); owner >= 0) findInserts(socket, owner);
   }
-  if (m_inserts.empty()) return;
+  keepInserts();
+}
+
+// If that is more than rounding leaves between sides that are flush.
+void BodyCells::keepInserts() {
+  std::vector<Cell*> found;
+  double gained = 0, sockets = 0;
   for (Cell& cell : m_cells) {
-    cell.isSolid = cell.isSolid || std::ranges::any_of(cell.windings, [&](const auto& winding) {
-                     return !isSocket(winding.first) && !isTaken(cell, winding.first, 0);
-                   });
+    const auto isWhole = [&](const auto& winding) {
+      return !isSocket(winding.first) && winding.second > 0 && !isTaken(cell, winding.first, 0);
+    };
+    if (cell.isSolid || std::ranges::none_of(cell.windings, isWhole)) continue;
+    found.push_back(&cell);
+    gained += cell.volume;
   }
+  for (const auto& [socket, cells] : m_cellsIn) sockets -= m_volumes[socket];
+  if (gained <= kHardly * sockets) return;
+  for (Cell* cell : found) cell->isSolid = true;
 }
 
 // A socket takes away from what it lies in. That is nothing that stands in it: else a thin hollow
@@ -89,18 +109,36 @@ void BodyCells::measureSockets() {
         m_common[{socket, body}] += m_cells[i].volume;
     }
   }
+  if (m_cellsIn.empty()) return;
+  const std::set<std::pair<int, int>> standing = findStanding();
   for (const auto& [socket, cells] : m_cellsIn) {
     double outside = 0;
     for (const int i : cells) {
       int depth = m_cells[i].depth;
-      for (const auto& [body, winding] : m_cells[i].windings) {
-        const double volume = std::abs(m_volumes[body]);
-        if (volume < -m_volumes[socket] && m_common[{socket, body}] > volume / 2) depth -= winding;
-      }
+      for (const auto& [body, winding] : m_cells[i].windings)
+        if (standing.contains({socket, body})) depth -= winding;
       if (depth < 0) outside += m_cells[i].volume;
     }
     if (outside > kMostOutside * -m_volumes[socket]) m_woundWrongly.insert(socket);
   }
+}
+
+// Sockets and smaller bodies that have most of their surface in them.
+std::set<std::pair<int, int>> BodyCells::findStanding() const {
+  std::map<int, double> areas;
+  std::map<std::pair<int, int>, double> within;
+  for (const auto& [place, area] : m_areas) {
+    const int cell = int(place >> 32), body = int(place);
+    areas[body] += area;
+    for (const auto& [socket, winding] : m_cells[cell].windings) {
+      if (isSocket(socket) && std::abs(m_volumes[body]) < -m_volumes[socket])
+        within[{socket, body}] += area;
+    }
+  }
+  std::set<std::pair<int, int>> standing;
+  for (const auto& [pair, area] : within)
+    if (area > areas[pair.second] / 2) standing.insert(pair);
+  return standing;
 }
 
 // Whether a socket takes the body away there. Only those with less than the given volume count, so

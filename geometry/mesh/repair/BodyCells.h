@@ -1,9 +1,11 @@
 #pragma once
 
+#include <cstdint>
 #include <functional>
 #include <map>
 #include <set>
 #include <span>
+#include <unordered_map>
 #include <utility>
 #include <vector>
 
@@ -24,7 +26,9 @@ class BodyCells {
   // All cells are found on ways from the first one, whose number is 0. This gives the one that lies
   // in a body once more, or with -1 once less.
   int beside(int cell, int body, int step);
-  void addVolume(int cell, double volume) { m_cells[cell].volume += volume; }
+  // Each part of a body's surface: the cell before it, its area, and what lies behind it, up to
+  // some point.
+  void addPart(int body, int cell, double area, double volume);
   int depthOf(int cell) const { return m_cells[cell].depth; }
   const Windings& windingsOf(int cell) const { return m_cells[cell].windings; }
   bool liesIn(int cell, int body) const;
@@ -50,17 +54,20 @@ class BodyCells {
 
   bool isSocket(int body) const { return m_volumes[body] < 0; }
   void measureSockets();
+  std::set<std::pair<int, int>> findStanding() const;
   int findOwner(int socket, const std::function<int(int, int)>& countRests) const;
   void findInserts(int socket, int owner);
+  void keepInserts();
   bool isTaken(const Cell& cell, int body, double volume) const;
 
   std::span<const double> m_volumes;
   std::vector<Cell> m_cells;
   std::map<Windings, int> m_numbers;
-  std::map<std::pair<int, int>, int> m_ways;       // from cells into bodies, or out of them
-  std::map<int, std::vector<int>> m_cellsIn;       // sockets
-  std::map<std::pair<int, int>, double> m_common;  // volumes of sockets and bodies
-  std::set<std::pair<int, int>> m_inserts;         // sockets and what stands in them
+  std::unordered_map<std::int64_t, int> m_ways;      // from cells into bodies, or out of them
+  std::unordered_map<std::int64_t, double> m_areas;  // of bodies, by the cells before them
+  std::map<int, std::vector<int>> m_cellsIn;         // sockets
+  std::map<std::pair<int, int>, double> m_common;    // volumes of sockets and bodies
+  std::set<std::pair<int, int>> m_inserts;           // sockets and what stands in them
   std::set<int> m_woundWrongly;
 };
 

@@ -265,6 +265,8 @@ kr::vector<int> Repeats::findNeedless() const {
 // What has its corners at one place holds the surface together until these are one vertex, and so
 // keeps its own.
 bool separate(CompactMesh& mesh, const MeshPieces& pieces) {
+  const auto isCrowded = [&](int edge) { return pieces.sidesAt(edge).size() > 2; };
+  if (std::ranges::none_of(std::views::iota(0, pieces.numEdges()), isCrowded)) return false;
   struct Corner {
     int vertex, fan;
     int index;

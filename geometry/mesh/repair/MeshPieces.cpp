@@ -108,7 +108,7 @@ void SideJoiner::joinOwn(Sides sides) {
   }
   const auto vertexAt = [this](int corner) { return m_mesh.getTrianglesRaw()[corner]; };
   for (const std::vector<int>& own : groupByEnds(sides, vertexAt)) {
-    if (own.size() == 2) join(own[0], own[1]);
+    if (own.size() == 2 && placeAt(own[0]) != placeAt(own[1])) join(own[0], own[1]);
   }
 }
 

@@ -128,6 +128,9 @@ bool MeshRepair::repair() {
       break;
     case MeshCharacteristics::kOriented:
       if (m_triedOrientation && !isMobiusStripRemovable()) return false;
+      if (!m_triedOrientation && meshIsClosed(*m_mesh, MeshSeams::kSeamsAndCuts) &&
+          meshSeparateBodies(*m_mesh))
+        break;
       repairOrientation();
       break;
     case MeshCharacteristics::kNonIntersecting:

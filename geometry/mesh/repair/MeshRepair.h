@@ -16,6 +16,7 @@
 // - leaf: two sheets back to back, to be seen from both sides.
 // - scrap: a leaf that shows nothing, as it is narrow, or lies on a side of something.
 // - socket: a body that is inside out, and takes away from others.
+// - cell: the places that lie in the same bodies, where these cross (BodyCells).
 namespace krGeom {
 
 // Makes a mesh, which it refers to, a sound surface, one kind of fault after the other: triangles

@@ -395,6 +395,30 @@ TEST(MeshRepair, BodiesThatHardlyCrossAtACornerLeaveNoScraps) {
   }
 }
 
+// So two of them have vertices in common wherever their corners and sides agree.
+TEST(MeshRepair, BodiesWithNormalsMayShareCorners) {
+  const CompactMesh boxes = makeBoxes({{{2, 3, 1}, {0, 0, 0}}, {{2, 1, 3}, {0, 2, 0}}});
+  const int numCorners = 3 * boxes.getNumTriangles();
+  CompactMesh mesh;
+  mesh.resizeVertexArray(numCorners);
+  mesh.allocNormalArray();
+  mesh.resizeTriangleArray(boxes.getNumTriangles());
+  for (int i = 0; i < numCorners; ++i) {
+    const auto at = [&](int k) {
+      return boxes.getVertices()[boxes.getTriangles()[i / 3][k]].asPoint();
+    };
+    const krLinear::Normal normal(cross(at(1) - at(0), at(2) - at(0)));
+    mesh.getVertices()[i] = boxes.getVertices()[boxes.getTrianglesRaw()[i]];
+    mesh.getNormals()[i].set(normal.x, normal.y, normal.z);
+    mesh.getTrianglesRaw()[i] = i;
+  }
+  krUtil::Progress progress;
+  meshCompact(mesh, progress);
+  EXPECT_TRUE(uniteBodies(mesh));
+  EXPECT_EQ(countHoles(mesh), 0);
+  EXPECT_NEAR(volumeOf(mesh), 10, 1e-4);
+}
+
 TEST(MeshRepair, BodiesWithPicturesMayTouchAtAnEdge) {
   CompactMesh boxes[2], mesh;
   kr::list<MeshPlacement> placements;

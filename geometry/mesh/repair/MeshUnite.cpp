@@ -50,7 +50,7 @@ struct Piece {
   double area = 0, volume = 0;
   bool isBody = true;
   bool isCut = false;
-  bool grows = true;  // else it becomes smaller
+  bool grows = true;  // or becomes smaller
   bool isToTurn = false;
   bool stays = false;  // as it is, whatever it crosses
 
@@ -68,8 +68,8 @@ class Union {
  private:
   void addToPiece(int t);
   bool isInClosedSurface(int t) const;
-  std::vector<double> chooseShares(double thin);
-  bool isInsideOutAlone(int number, double thin) const;
+  std::vector<double> chooseShares() const;
+  bool growWoundWrongly();
   void findLines();
   bool leaveCrowdedSheets();
   bool leaveCrowdedLeaves(int firstCorner);
@@ -121,10 +121,11 @@ Union::Union(CompactMesh& mesh)
   const double thin = 5e-6 * meshReach(m_surface);  // its sides could grow through each other
   for (Piece& piece : m_pieces)
     piece.isBody = piece.isBody && std::abs(piece.volume) > thin * piece.area;
-  for (const Piece& piece : m_pieces) m_volumes.push_back(piece.volume);
-  for (int v = 0; v < m_surface.getNumVertices(); ++v)
-    m_places.push_back(m_surface.getVertices()[v].asPoint());
-  m_places = growPieces(m_surface, m_neighbours, m_pieceOf, chooseShares(thin));
+  for (Piece& piece : m_pieces) {
+    m_volumes.push_back(piece.volume);
+    piece.grows = piece.volume > 0;
+  }
+  m_places = growPieces(m_surface, m_neighbours, m_pieceOf, chooseShares());
 }
 
 void Union::addToPiece(int t) {
@@ -155,8 +156,8 @@ bool Union::isInClosedSurface(int t) const {
 }
 
 // Smaller bodies grow more, so that one that lies flush in a side of another comes out of it. As
-// faces move outwards, sockets and cavities become smaller. What was wound wrongly has to grow.
-std::vector<double> Union::chooseShares(double thin) {
+// faces move outwards, sockets and cavities become smaller.
+std::vector<double> Union::chooseShares() const {
   std::vector<int> order(m_pieces.size());
   std::iota(order.begin(), order.end(), 0);
   std::ranges::stable_sort(order, std::greater<>(),
@@ -165,21 +166,10 @@ std::vector<double> Union::chooseShares(double thin) {
   for (std::size_t k = 0; k < order.size(); ++k) {
     const int i = order[k];
     const double place = double(k + 1) / double(order.size());
-    const bool isWrong = isInsideOutAlone(i, thin);
-    shares[i] = m_pieces[i].isBody ? (isWrong ? -1 : 1) * (1 + place) / 2 : place / 4;
-    m_pieces[i].grows = isWrong || m_volumes[i] > 0;
+    const double sign = m_volumes[i] < 0 && m_pieces[i].grows ? -1 : 1;
+    shares[i] = m_pieces[i].isBody ? sign * (1 + place) / 2 : place / 4;
   }
   return shares;
-}
-
-// So there is nothing that it could take away from.
-bool Union::isInsideOutAlone(int number, double thin) const {
-  const Piece& piece = m_pieces[number];
-  if (!piece.isBody || piece.volume > 0) return false;
-  const MeshTriangle& c = m_surface.getTriangles()[piece.triangles[0]];
-  const Point a = m_places[c[0]];
-  const Vector ab = m_places[c[1]] - a, ac = m_places[c[2]] - a;
-  return countAround({number}, a + (ab + ac) / 3. + cross(ab, ac).normalized() * thin) == 0;
 }
 
 void Union::findLines() {
@@ -192,6 +182,20 @@ void Union::findLines() {
   for (const CrossingLines::Line& line : m_lines->lines()) {
     for (const int t : line.triangles) m_pieces[m_pieceOf[t]].isCut = true;
   }
+}
+
+// What is inside out and lies in nothing else was wound wrongly. If nothing crosses it, it may just
+// have drawn back. Returns whether there were any.
+bool Union::growWoundWrongly() {
+  bool isAny = false;
+  for (int i = 0; i < int(m_pieces.size()); ++i) {
+    Piece& piece = m_pieces[i];
+    if (!piece.isBody || piece.isCut || piece.grows) continue;
+    const int corner = m_surface.getTriangles()[piece.triangles[0]][0];
+    if (countAround({i}, placeWithin(piece, corner)) == 0) piece.grows = isAny = true;
+  }
+  if (isAny) m_places = growPieces(m_surface, m_neighbours, m_pieceOf, chooseShares());
+  return isAny;
 }
 
 // Hundreds of leaves through each other would fall into millions of parts. Returns whether there
@@ -422,11 +426,9 @@ void Union::chooseIn(const std::vector<int>& cluster, BodyCells& cells) {
     return cells.beside(m_cellOf[part], m_pieceOf[m_parts[part].triangle], 1);
   };
   const Point origin = placeOf(m_parts[cluster[0]].corners[0]);
-  for (const int part : cluster) {
-    const double volume = volumeOf(m_parts[part], origin) / 6;
-    cells.addVolume(m_cellOf[part], -volume);
-    cells.addVolume(behind(part), volume);
-  }
+  for (const int part : cluster)
+    cells.addPart(m_pieceOf[m_parts[part].triangle], m_cellOf[part],
+                  areaOf(m_parts[part]).length() / 2, volumeOf(m_parts[part], origin) / 6);
   placeCells(cluster, cells);
   cells.findSolid([&](int body, int socket) { return countRests(cluster, cells, body, socket); });
   for (const int piece : cells.woundWrongly()) m_pieces[piece].isToTurn = true;
@@ -511,6 +513,7 @@ double Union::volumeOf(const TrianglePart& part, const Point& origin) const {
 
 bool Union::unite() {
   findLines();
+  if (growWoundWrongly()) findLines();
   if (takeAwayTwins()) return Union(m_mesh).unite();
   if (leaveCrowdedSheets()) m_isSound = false, findLines();
   while (!m_lines->lines().empty()) {
@@ -535,6 +538,7 @@ bool Union::unite() {
 bool Union::hasTouchingBodies() {
   const double narrow = 1e-5 * meshReach(m_surface);  // some times wider than two that have grown
   findLines();
+  if (growWoundWrongly()) findLines();
   JoinedSets loops;                                // of points
   std::map<int, std::pair<Vector, double>> areas;  // doubled, and the lengths around them
   const auto areBodies = [this](const CrossingLines::Line& line) {

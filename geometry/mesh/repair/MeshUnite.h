@@ -5,10 +5,13 @@
 namespace krGeom {
 
 // Splits triangles that pass through each other along their common lines, and keeps of the bodies
-// what lies outside: those that crossed become one. Sheets stay whole. A body that is
-// inside out takes away from the others if more than half of it lies in them, like a cavity, a
-// socket or a hole; else it is turned. So one that was wound wrongly and lies mostly in another is
-// taken for a socket.
+// what lies outside: those that crossed become one. Sheets stay whole.
+//
+// A body that is inside out takes away from the others if more than half of it lies in them, like a
+// cavity, a socket or a hole; else it is turned, with all that lies in it. So one that was wound
+// wrongly and lies mostly in another is taken for a socket, and a hole that is drawn mostly beyond
+// the surface for a plug. Nothing is taken away from what stands in a socket, like a bolt in its
+// hole. Mirrored parts, of which all is inside out, may stay so.
 //
 // No two bodies may share an edge's vertices (meshSeparateBodies), or it couldn't be told which of
 // them lie before the surface.

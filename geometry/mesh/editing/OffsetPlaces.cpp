@@ -12,8 +12,8 @@
 //   |  .           . |
 //
 // There are two more rules. The copy of a sheet may come close to the back of the next one, and
-// stops there. And between sides that face each other a copy goes to the middle at most, also beyond
-// their ends, where nothing is too close.
+// stops there. And between sides that face each other a copy goes to the middle at most, also
+// beyond their ends, where nothing is too close.
 
 #include "geometry/mesh/editing/OffsetPlaces.h"
 
@@ -50,7 +50,9 @@ class PlaceFinder {
     OffsetPlace place = findFirst();
     place.way *= std::min(1.0, longestTip() / place.way.length());
     const OffsetSurface::Foot foot = m_surface.footOf(at(place.way));
-    if (isFree(foot, place.way))
+    if (isBeyondSides(place.way, foot))
+      place = {OffsetPlace::kMoved, place.normal, shorten(place.way, foot.gap)};
+    else if (isFree(foot, place.way))
       stayBetweenSides(place, foot.gap);
     else if (!stayBehindNext(place) && !settle(place))
       drawBack(place);
@@ -125,6 +127,16 @@ class PlaceFinder {
     for (int i = 0; i < m_numAround; ++i) reach = std::max(reach, reachOf(m_around[i]));
     const double longest = std::max(kLeast, 1 + reach);
     return m_surface.distance() < 0 ? std::min(longest, kOutwards) : longest;
+  }
+
+  // Whether a copy is too far off, as the sides of its groove end before it. Above an edge that
+  // stays sharp it is only as far from the sides there as it should be, though farther from the
+  // edge. Between long triangles it stays: the edges to the next copies would come too close.
+  bool isBeyondSides(const Vector& way, const OffsetSurface::Foot& foot) const {
+    constexpr double kMost = 1.1;  // with less there are more folds in valleys
+    constexpr double kLong = 2;
+    return foot.isInside && foot.height > kMost && foot.gap < way.length() - kExact &&
+           std::all_of(m_around, m_around + m_numAround, [&](int t) { return reachOf(t) < kLong; });
   }
 
   // Goes back towards the start, each time by as much as the place is too far from the surface, so

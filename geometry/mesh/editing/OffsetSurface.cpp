@@ -90,16 +90,17 @@ int OffsetSurface::across(int triangle, int a, int b) const {
 OffsetSurface::Foot OffsetSurface::footOf(const Point& place) const {
   MeshCoord foot;
   const double gap = m_closest.compute(place, &foot) / std::abs(m_distance);
-  if (foot.triangle < 0) return {-1, place, gap, false};
+  if (foot.triangle < 0) return {-1, place, gap, 0, false};
+  constexpr double kOnSurface = 1e-3;  // where walls only touch, copies of one lie on the next
   const Point closest = foot.evaluate(m_mesh.getVertices(), m_mesh.getTriangles());
-  return {foot.triangle, closest, gap, isInside(foot, (closest - place) / m_distance)};
+  const double height = heightOver(foot, (closest - place) / m_distance);
+  return {foot.triangle, closest, gap, height, height > -kOnSurface};
 }
 
-// Whether the gap from a place to its foot, in distances, leads with the surface's normal. At an
+// How far the gap from a place to its foot, in distances, leads with the surface's normal. At an
 // edge or a corner that triangle counts to which it is steepest: the others may face away.
-bool OffsetSurface::isInside(const MeshCoord& foot, const Vector& gap) const {
+double OffsetSurface::heightOver(const MeshCoord& foot, const Vector& gap) const {
   constexpr double kLeastWeight = 1e-9;
-  constexpr double kOnSurface = 1e-3;  // where walls only touch, copies of one lie on the next
   const MeshTriangle& corners = m_mesh.getTriangles()[foot.triangle];
   const int v = corners[int(std::max_element(foot.w, foot.w + 3) - foot.w)];
   double steepest = gap * m_normals[foot.triangle];
@@ -112,7 +113,7 @@ bool OffsetSurface::isInside(const MeshCoord& foot, const Vector& gap) const {
     if (std::abs(rise) > std::abs(steepest) && holdsFoot(0) && holdsFoot(1) && holdsFoot(2))
       steepest = rise;
   }
-  return steepest > -kOnSurface;
+  return steepest;
 }
 
 }  // namespace krGeom

@@ -32,13 +32,14 @@ class OffsetSurface {
     int triangle;  // -1 if none has an area
     krLinear::Point point;
     double gap;     // in distances
+    double height;  // over the triangle there to which it is steepest: less than the gap at edges
     bool isInside;  // whether the place is on the side to which the surface is thickened
   };
   Foot footOf(const krLinear::Point& place) const;
 
  private:
   krLinear::Normal computeNormal(int triangle) const;
-  bool isInside(const MeshCoord& foot, const krLinear::Vector& gap) const;
+  double heightOver(const MeshCoord& foot, const krLinear::Vector& gap) const;
 
   const CompactMesh& m_mesh;
   const MeshAdjTris& m_adjacency;

@@ -321,9 +321,7 @@ TEST(IntersectSurface, CutsCrossRightBesideASeam) {
   const struct {
     double angle, height;
     Vector first, second;  // normals; x points outwards
-  } cases[] = {{0, 0.0008, {0, 1, -1}, {0, -1, 0.5}},
-               {0, -0.0008, {0, 1, 1.5}, {0.2, 1, 0}},
-               {-2, 0.0007, {0, 1, 1.2}, {0.1, 1, 0.6}}};
+  } cases[] = {{0, 0.0008, {0, 1, -1}, {0, -1, 0.5}}, {0, -0.0008, {0, 1, 1.5}, {0.2, 1, 0}}};
   for (const auto& c : cases) {
     const Solid solid = ring();
     const auto turn = krLinear::AffineMatrix().rotateZ(c.angle);

@@ -191,17 +191,6 @@ Crossings crossingsOf(const CurveOnSurface& section, const kr::vector<Face>& fac
   return crossings;
 }
 
-// Beside a vertex that a section passes within the tolerance, it may run along an edge for a bit.
-bool runsAlongShortEdge(const CurvePiece& piece, Vertex from, Vertex to, double tolerance) {
-  const Edge edge = from && to && from != to ? commonEdge(from, to) : Edge();
-  const auto isNear = [&](const Point& point) {
-    return distance(point, from.position()) < 2 * tolerance;
-  };
-  return edge && isNear(to.position()) &&
-         isNear(edge.evaluate(std::midpoint(edge.t0(), edge.t1()))) &&
-         isNear(pointAt(*piece.curve, domainOf(*piece.curve).mid()));
-}
-
 // `parts` are the faces that the one face has become so far.
 void cutAlong(Topology& topology, const CurveOnSurface& section, kr::vector<Face>& parts,
               double tolerance) {
@@ -210,7 +199,6 @@ void cutAlong(Topology& topology, const CurveOnSurface& section, kr::vector<Face
   for (const CurvePiece& piece :
        piecesBetween(crossings, section, *parts[0].surface(), tolerance)) {
     const Vertex from = vertices[piece.from], to = vertices[piece.to];
-    if (runsAlongShortEdge(piece, from, to, tolerance)) continue;
     const auto part =
         std::ranges::find_if(parts, [&](Face f) { return runsInside(f, piece, tolerance); });
     if (part == parts.end()) continue;

@@ -91,6 +91,7 @@ void JitteredCamera::Activate(ADrawContext& context) {
   ARenderCamera::Activate(context);
   AVirtualDevice* device = context.VirtualDevice();
   ATarget* target = device ? device->Target(0) : nullptr;
+  if (device && !target) target = device->DepthTarget();  // where depths are drawn alone
   if (mIndex < 0 || mIndex >= int(mOffsets.size()) || !target) return;
   const vec2<float> offset = mOffsets[mIndex];
   const vec4<float> area = device->Viewport();

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <functional>
 #include <span>
 
@@ -238,6 +239,20 @@ TEST_F(Styles, LinesHaveTheirWidthAndColour) {
     EXPECT_NEAR(ink / 255.0, 2 * width, 0.05);  // the row crosses two
     EXPECT_EQ(darkest, width > 0 ? 0 : 255);
   }
+}
+
+// Passes of anti-aliasing move the camera by parts of pixels; whole ones can be compared.
+TEST_F(Styles, EdgesMoveWithTheCamera) {
+  const AutoPtr<FragmentGraph> graph = Graph({.mEdges = {.mMLAA = true}});
+  Pixels expected = AtOnce(*graph);
+  std::rotate(expected.begin(), expected.end() - 3, expected.end());
+  const AutoPtr<JitteredCamera> moved(new JitteredCamera);
+  const vec2<float> right{3, 0};
+  moved->SetJitterMode(3, 1, &right);
+  moved->JitterIndex(0);
+  moved->CopyView(view);
+  view = moved.Get();
+  EXPECT_LT(numDifferent(AtOnce(*graph), expected), 40);
 }
 
 TEST_F(Styles, EverySettingShows) {

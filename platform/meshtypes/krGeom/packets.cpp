@@ -13,11 +13,16 @@ namespace {
 constexpr char kMeshPacket[] = "kr.geom.mesh";
 constexpr int kVersion = 1;
 
-// Without a branch, so that it takes eight at a time. Negative ones are the largest as unsigned.
+// Eight at a time and without a branch, which compilers turn into one step. Negative ones are the
+// largest as unsigned.
 bool areVertices(const int* indices, int n, int numVertices) {
-  unsigned largest = 0;
-  for (int i = 0; i < n; ++i) largest = std::max(largest, unsigned(indices[i]));
-  return n <= 0 || largest < unsigned(numVertices);
+  constexpr int kWidth = 8;
+  unsigned largest[kWidth] = {};
+  int i = 0;
+  for (; i + kWidth <= n; i += kWidth)
+    for (int k = 0; k < kWidth; ++k) largest[k] = std::max(largest[k], unsigned(indices[i + k]));
+  for (; i < n; ++i) largest[0] = std::max(largest[0], unsigned(indices[i]));
+  return n <= 0 || *std::max_element(largest, largest + kWidth) < unsigned(numVertices);
 }
 
 // Whether the lengths add up and every index is that of a vertex.

@@ -455,16 +455,19 @@ TEST_F(MeshOffsetTest, ClosesDeepGrooves) {
 }
 
 // As between teeth. Its rims are closer than where the planes of its sides meet.
-TEST_F(MeshOffsetTest, IsNoThickerAboveNarrowGrooves) {
-  constexpr double kDistance = 1.85;
-  for (const float depth : {0.5f, 1.5f}) {
+TEST_F(MeshOffsetTest, IsAsThickAboveNarrowGroovesAsElsewhere) {
+  const struct {
+    double distance;
+    float depth;
+  } cases[] = {{1.85, 0.5}, {1.85, 1.5}, {0.7, 1.2}};
+  for (const auto& [distance, depth] : cases) {
     m_mesh = test::makeSheet(41);
     for (MeshVertex& p : std::span(m_mesh.getVertices(), m_mesh.getNumVertices()))
       p = {0.4f * p.x, 0.4f * p.y, p.x == 20 ? -depth : 0};
     m_cache.clear();
-    const std::unique_ptr<CompactMesh> above(offset(-kDistance).calculate(false));
+    const std::unique_ptr<CompactMesh> above(offset(-distance).calculate(false));
     for (const MeshVertex& p : std::span(above->getVertices(), above->getNumVertices()))
-      EXPECT_LT(p.z, 1.1 * kDistance) << depth;
+      EXPECT_NEAR(p.z, distance, 0.1 * distance) << depth;
   }
 }
 

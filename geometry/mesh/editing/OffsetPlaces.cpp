@@ -49,9 +49,9 @@ class PlaceFinder {
     if (m_numAround == 0) return {};
     OffsetPlace place = findFirst();
     place.way *= std::min(1.0, longestTip() / place.way.length());
-    const OffsetSurface::Foot foot = m_surface.footOf(at(place.way));
+    const Foot foot = m_surface.footOf(at(place.way));
     if (isBeyondSides(place.way, foot))
-      place = {OffsetPlace::kMoved, place.normal, shorten(place.way, foot.gap)};
+      place = {OffsetPlace::kMoved, place.normal, shorten(place.way, foot, &Foot::height)};
     else if (isFree(foot, place.way))
       stayBetweenSides(place, foot.gap);
     else if (!stayBehindNext(place) && !settle(place))
@@ -60,11 +60,13 @@ class PlaceFinder {
   }
 
  private:
+  using Foot = OffsetSurface::Foot;
+
   Point at(const Vector& way) const { return m_start - way * m_surface.distance(); }
 
   // Whether a copy may stay at a place: at the distance from all, and inside. Where bodies touch,
   // the other one's side may be found, which faces away.
-  bool isFree(const OffsetSurface::Foot& foot, const Vector& way) const {
+  bool isFree(const Foot& foot, const Vector& way) const {
     return foot.gap > 1 - kExact &&
            (foot.isInside || (foot.gap < 1 + kExact && isOwn(foot.point, at(way))));
   }
@@ -132,7 +134,7 @@ class PlaceFinder {
   // Whether a copy is too far off, as the sides of its groove end before it. Above an edge that
   // stays sharp it is only as far from the sides there as it should be, though farther from the
   // edge. Between long triangles it stays: the edges to the next copies would come too close.
-  bool isBeyondSides(const Vector& way, const OffsetSurface::Foot& foot) const {
+  bool isBeyondSides(const Vector& way, const Foot& foot) const {
     constexpr double kMost = 1.1;  // with less there are more folds in valleys
     constexpr double kLong = 2;
     return foot.isInside && foot.height > kMost && foot.gap < way.length() - kExact &&
@@ -140,13 +142,14 @@ class PlaceFinder {
   }
 
   // Goes back towards the start, each time by as much as the place is too far from the surface, so
-  // that none is too close.
-  Vector shorten(Vector way, double gap) const {
+  // that none is too close. Over the sides of a groove it is the height that counts: with the gap,
+  // copies of wide ones would sink below those of the surface beside them.
+  Vector shorten(Vector way, Foot foot, double Foot::*far) const {
     constexpr int kMostSteps = 20;
     constexpr double kExact = 1.02;
-    for (int step = 0; step < kMostSteps && gap > kExact; ++step) {
-      way = way * (1 - (gap - 1) / way.length());
-      gap = m_surface.footOf(at(way)).gap;
+    for (int step = 0; step < kMostSteps && foot.*far > kExact; ++step) {
+      way = way * (1 - (foot.*far - 1) / way.length());
+      foot = m_surface.footOf(at(way));
     }
     return way;
   }
@@ -196,7 +199,7 @@ class PlaceFinder {
     std::optional<OffsetPlane> middle;
     double way = 1;
     for (int step = 0; step < kMostSteps; ++step) {
-      const OffsetSurface::Foot foot = m_surface.footOf(start - normal * (way * distance));
+      const Foot foot = m_surface.footOf(start - normal * (way * distance));
       if (foot.triangle < 0 || foot.gap > kOwn * way) break;
       const Normal& facing = m_surface.normal(foot.triangle);
       const double width = (start - foot.point) * normal / distance;
@@ -221,7 +224,7 @@ class PlaceFinder {
     const double length = copy.way.length();
     if (length > kCorner) return false;
     double share = kStart;
-    OffsetSurface::Foot foot = m_surface.footOf(at(copy.way * share));
+    Foot foot = m_surface.footOf(at(copy.way * share));
     if (!foot.isInside) return false;  // they touch
     for (int step = 0; step < kMostSteps && share < 1 && foot.gap > kNear; ++step) {
       share = std::min(1.0, share + kStep * foot.gap / length);
@@ -253,13 +256,13 @@ class PlaceFinder {
     std::optional<Vector> inner;  // the last way that ended inside: the search starts from there
     bool isSettled = false;
     for (int step = 0; step < kMostSteps; ++step) {
-      const OffsetSurface::Foot foot = m_surface.footOf(at(way));
+      const Foot foot = m_surface.footOf(at(way));
       if (foot.triangle < 0) return false;
       if (foot.isInside) inner = way;
       const bool isNear = isOutwards || way.length() <= near;
       if (!isNear && foot.isInside && foot.gap > kBeside) return isSettled;
       if (foot.isInside && foot.gap > 1 - kExact && (isNear || isBetweenSides(way))) {
-        copy = {OffsetPlace::kMoved, normalAt(way), shorten(way, foot.gap)};
+        copy = {OffsetPlace::kMoved, normalAt(way), shorten(way, foot, &Foot::gap)};
         if (isSettled) return true;
         isSettled = true;  // turned to this place, the planes may lead to a nearer one
       } else if (isSettled) {
@@ -355,7 +358,7 @@ class PlaceFinder {
   Middle middleOfWall(const OffsetPlace& copy) const {
     constexpr int kSteps = 5, kMost = 16;
     const auto isFree = [&](double share) {
-      const OffsetSurface::Foot foot = m_surface.footOf(at(copy.way * share));
+      const Foot foot = m_surface.footOf(at(copy.way * share));
       const bool isAlike = foot.triangle >= 0 && m_surface.normal(foot.triangle) * copy.normal > 0;
       return isAlike || foot.gap > 0.999 * share;
     };

@@ -178,8 +178,8 @@ bool MeshRepair::findFolds(BitVector& triangles) const {
   return true;
 }
 
-// What closes a hole may be folded again. So each round takes more of the triangles around, as long
-// as no hole has to stay. If that doesn't end well, only the first round counts, and what it has
+// What closes a hole may be folded again, and some holes can't be closed. So each round takes more
+// of the triangles around. If that doesn't end well, only the first round counts, and what it has
 // left leaves holes.
 void MeshRepair::replaceFolds() {
   constexpr int kNumRounds = 6;
@@ -188,10 +188,11 @@ void MeshRepair::replaceFolds() {
   for (int round = 0; round < kNumRounds; ++round) {
     if (!findFolds(triangles)) return;
     for (int ring = 0; ring < round; ++ring) addNeighbours(*m_mesh, *adjacency(), triangles);
+    CompactMesh before = *m_mesh;
     const bool isClosed = meshReplaceTriangles(*m_mesh, triangles);
-    m_characteristics->reset(MeshCharacteristics::kAllTests);
     if (round == 0) afterFirst = *m_mesh;
-    if (!isClosed) break;
+    if (!isClosed) meshSwap(*m_mesh, before);
+    m_characteristics->reset(MeshCharacteristics::kAllTests);
   }
   m_hasLostParts = true;
   meshSwap(*m_mesh, afterFirst);

@@ -33,7 +33,8 @@ class MeshRepair {
   explicit MeshRepair(CompactMesh& mesh)
       : m_mesh(&mesh), m_characteristics(new MeshCharacteristics(mesh)) {}
 
-  // What the faces at an edge must enclose. At first only faces that lie on each other fail.
+  // What the faces at an edge must enclose. At first only faces that lie on each other fail; 60 to
+  // 75 degrees take the spikes off a scan. Edges that shall stay must enclose more.
   void setMinGoodAngle(double angleDegrees) { m_minGoodAngle = angleDegrees; }
   void checkGoodAngles(bool check);  // both are off at first
   void checkSelfIntersection(bool check);

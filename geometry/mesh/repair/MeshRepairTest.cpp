@@ -883,5 +883,37 @@ TEST(MeshRepair, DeletesSharpFolds) {
   EXPECT_FALSE(repair.needsRepair());
 }
 
+// As in scans. Triangles between the folds hang in the holes by their corners.
+TEST(MeshRepair, SpikesThatPassThroughTheSurfaceLeaveNoHoles) {
+  const CompactMesh ball = test::makeSphere(3);
+  for (int v = 0; v < ball.getNumVertices(); v += 3) {
+    CompactMesh mesh = ball;
+    MeshVertex& p = mesh.getVertices()[v];
+    p.set(0.7f * p.x + 0.6f * p.y, 0.7f * p.y + 0.6f * p.z, 0.7f * p.z + 0.6f * p.x);
+    MeshRepair repair(mesh);
+    repair.checkSelfIntersection(true);
+    repair.checkGoodAngles(true);
+    repair.setMinGoodAngle(75);
+    bool isRepaired = false;
+    repair.repairAll(&isRepaired);
+    EXPECT_TRUE(isRepaired) << v;
+    EXPECT_EQ(countHoles(mesh), 0) << v;
+    EXPECT_NEAR(volumeOf(mesh), volumeOf(ball), 0.2) << v;
+  }
+}
+
+TEST(MeshRepair, BodiesWithFoldsAllAroundDoNotVanish) {
+  for (const int size : {2, 10}) {
+    CompactMesh mesh = test::makeBox({size, size, size});
+    MeshRepair repair(mesh);
+    repair.checkGoodAngles(true);
+    repair.setMinGoodAngle(91);
+    bool isRepaired = true;
+    repair.repairAll(&isRepaired);
+    EXPECT_FALSE(isRepaired) << size;
+    EXPECT_GT(mesh.getNumTriangles(), 0) << size;
+  }
+}
+
 }  // namespace
 }  // namespace krGeom

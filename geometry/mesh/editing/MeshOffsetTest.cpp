@@ -630,6 +630,23 @@ TEST_F(MeshOffsetTest, HollowsARingWithRoundedEdges) {
   }
 }
 
+// The sides of its rim nearly lie on each other, and its hole is narrower than two distances.
+TEST_F(MeshOffsetTest, ThickensAFlatCone) {
+  constexpr double kDistance = 0.5, kRim = 10, kTop = 1, kHeight = 2;
+  constexpr int kAround = 6;
+  m_mesh = makeRing({{0.5, 0}, {kRim, 0}, {kTop, kHeight}, {0.5, kHeight}}, kAround);
+  const double step = std::numbers::pi / kAround;
+  const double slope = (kRim - kTop) * std::cos(step) / kHeight;  // outwards for each step down
+  const auto radiusAt = [&](double z) {  // of the circle in the thickened cone
+    return kRim * std::cos(step) - slope * z + kDistance * std::hypot(1, slope);
+  };
+  const double bottom = radiusAt(-kDistance), top = radiusAt(kHeight + kDistance);
+  const double expected = kAround * std::tan(step) * (kHeight + 2 * kDistance) / 3 *
+                          (bottom * bottom + bottom * top + top * top);
+  const std::unique_ptr<CompactMesh> around(offset(-kDistance).calculate(false));
+  EXPECT_NEAR(std::abs(volume(*around)), expected, 1e-3 * expected);
+}
+
 // The few copies that are left cannot go around it, unless they are kept in its walls.
 TEST_F(MeshOffsetTest, FollowsAThinPipe) {
   m_mesh = makeRing({{9.8, 0}, {10, 0}, {10, 10}, {9.8, 10}}, 18);

@@ -56,6 +56,8 @@ class PlaceFinder {
       stayBetweenSides(place, foot.gap);
     else if (!stayBehindNext(place) && !settle(place))
       drawBack(place);
+    if (place.state == OffsetPlace::kApart && isBehindSide(place.normal))
+      place.normal = Normal(place.way);
     return place;
   }
 
@@ -100,6 +102,14 @@ class PlaceFinder {
     const Normal normal = planes.isEmpty() ? Normal::zAxis : normalAround(planes[0].normal);
     const std::optional<Vector> way = findOffsetWay(planes);
     return {OffsetPlace::kApart, normal, way && way->length() < kLongest ? *way : normal};
+  }
+
+  // Whether a normal leads away from a triangle around the vertex, as the mean at the rim of a flat
+  // cone does from the bottom. The copy of that triangle would be taken for a fold.
+  bool isBehindSide(const Normal& normal) const {
+    return std::any_of(m_around, m_around + m_numAround, [&](int t) {
+      return m_surface.normal(t).isValid() && m_surface.normal(t) * normal <= 0;
+    });
   }
 
   // The mean of the normals around the vertex, in which those at sharp edges weigh more: so it

@@ -20,6 +20,10 @@ namespace krGeom {
 // than 18 degrees, may be enclosed twice, and count so in the volume. Along rims that are rough, as
 // where a scan was cut, the result may cross itself: MeshRepair mends that, turned outward and with
 // checkSelfIntersection(true). The mesh and what was derived from it are referred to.
+//
+// A corner has one copy. Where a rounded edge ends in it, as at the feet of a duct that goes over
+// from square to round, that lies up to 1.4 distances away, and long triangles are too thick over
+// their whole length. A maximum chord in the tessellation keeps this near the corner.
 class MeshOffset {
  public:
   // The octree isn't looked at, and may be any. A negative distance thickens outwards, and the

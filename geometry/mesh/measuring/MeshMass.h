@@ -6,7 +6,8 @@
 namespace krGeom {
 
 // Area, volume and moments of closed meshes, taken as solids of density 1 whose triangles run
-// counter-clockwise as seen from outside; wound the other way, volume and moments are negative.
+// counter-clockwise as seen from outside; wound the other way, volume and moments are negative. A
+// solid may come as a mesh for each face, if all of them are in the list.
 class MeshMassCalculator {
  public:
   enum Axis { kX, kY, kZ };

@@ -13,6 +13,9 @@ namespace krGeom {
 // the surface for a plug. Nothing is taken away from what stands in a socket, like a bolt in its
 // hole. Mirrored parts, of which all is inside out, may stay so.
 //
+// So where hollow pipes cross, the wall of each stays in the other. For a free passage unite their
+// outsides, then their insides, and take these away at last.
+//
 // No two bodies may share an edge's vertices (meshSeparateBodies), or it couldn't be told which of
 // them lie before the surface.
 //

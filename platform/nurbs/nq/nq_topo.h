@@ -68,8 +68,8 @@ int nq_q_f_bnd_eq_srf(const nq_face* face);
 
 // ---- Splitting
 
-// Cuts the face along all pieces of a curve in (u, v). `added` new faces follow it in its ring.
-// Negative, or e1, e2 non-zero: failed and unchanged.
+// Cuts the face along all pieces of a curve in (u, v), which nq_crv_combine puts together. `added`
+// new faces follow it in its ring. Negative, or e1, e2 non-zero: failed and unchanged.
 int nq_f_split_t(nq_face* face, nq_ob*, const nq_curve* uv, int, double tol, int, int* added,
                  int* e1, int* e2);
 // The parts of a curve that lie in the face, a ring of edges; null when none. The curve is one in

@@ -476,6 +476,29 @@ TEST(model_style, RulesOfAnAssemblyComeOverThoseOfItsPartsAndNotIntoTheirFiles) 
   EXPECT_EQ(models.read(2)->sceneGraph.getGraph()->getNumLayers(), 3);
 }
 
+TEST(model_style, AHiddenLayerOfAnAssemblyHidesWhatRulesMoveThereInItsParts) {
+  const NestedModels models;
+  model& top = *models.loaded()[0];
+  top.sceneGraph.getGraph()->createLayer(new label("hidden"), nullptr, false, 0);
+  top.style.addSubstitution(new layer_substitute_by_name(u"a", u"hidden"));
+  const auto countShown = [](model& m) {
+    struct Counter : scene_graph_traversal {
+      explicit Counter(const scene_graph* graph) : scene_graph_traversal(graph) {}
+      void visitMesh(scene_mesh*) override { ++count; }
+      int count = 0;
+    };
+    m.sceneGraph.required(false);
+    Counter counter(m.sceneGraph.getGraph());
+    counter.enableInvisibleCulling(true);
+    counter.traverse();
+    return counter.count;
+  };
+  EXPECT_EQ(countShown(top), 9);
+  EXPECT_EQ(countShown(*models.read(2)), 4);
+  top.style.deleteSubstitutions();
+  EXPECT_EQ(countShown(top), 12);
+}
+
 TEST(model_style, LooksDoNotDependOnWhenAModelWasLoadedRefreshedOrSaved) {
   using Rule = kr::Reference<appearance_substitution>;
   const std::vector<std::function<Rule()>> newRules{

@@ -30,7 +30,7 @@ class external_shape : public entity {
   void belongsToModel(const model* owner);
   const label* getFilename() const { return m_filename.get(); }
   krString::IString name() const;     // its text; empty without one
-  void setFilename(label* filename);  // loads and sends nothing
+  void setFilename(label* filename);  // sends nothing; what it showed stays until refreshModel()
   const model* getOwner() const { return m_owner; }
   tpf_original_file getFile() const;  // with an owner or a model only
 

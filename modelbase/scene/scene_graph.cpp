@@ -200,11 +200,11 @@ int scene_graph::createLayer(const kr::Reference<label>& name,
   return m_layers.size() - 1;
 }
 
-int scene_graph::createGuestLayer(const kr::Reference<label>& name,
-                                  const kr::Reference<text>& description) {
-  const int existing = getLayerIndex(name->asIString());
+int scene_graph::createGuestLayer(const scene_graph_layer& source) {
+  const int existing = getLayerIndex(source.getName()->asIString());
   if (existing >= 0) return existing;
-  m_layers.appendAndReturnPtr()->initialize(name, description, true, 0);
+  m_layers.append(source);
+  m_layers.back().setSymmetric(false);  // the plane lies in the space of the other model
   ++m_numGuestLayers;
   return m_layers.size() - 1;
 }

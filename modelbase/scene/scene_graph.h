@@ -63,7 +63,7 @@ class scene_graph : public kr::ReferenceCount {
   int createLayer(const kr::Reference<label>& name, const kr::Reference<text>& description,
                   bool visible, int number);
   // The same for the rules of a model that shows this one: the layer goes with their looks.
-  int createGuestLayer(const kr::Reference<label>& name, const kr::Reference<text>& description);
+  int createGuestLayer(const scene_graph_layer& source);
   void deleteLayers() { createLayers(0); }
 
   int getNumCategories() const { return m_categories.size(); }

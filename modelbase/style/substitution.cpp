@@ -49,11 +49,12 @@ void layer_substitution::initialize(const model* owner) const {
   auto* graph = const_cast<scene_graph*>(owner ? owner->sceneGraph.getGraph() : nullptr);
   if (!graph) return;
   m_newIndex = graph->createLayer(new label(m_newName), new text(getRuleDescription()), true, 0);
+  m_newLayer = *graph->getLayer(m_newIndex);
 }
 
 void layer_substitution::initializeForExternal(const model& shown) const {
   auto* const graph = const_cast<scene_graph*>(shown.sceneGraph.getGraph());
-  m_newIndex = graph->createGuestLayer(new label(m_newName), new text(getRuleDescription()));
+  m_newIndex = graph->createGuestLayer(m_newLayer);
 }
 
 bool layer_substitution::moveToNewLayer(scene_node* node) const {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "kr/unordered_map.h"
+#include "modelbase/scene/scene_graph_layer.h"
 #include "modelbase/style/surface_side_style.h"
 
 // Rules that override how scene nodes look without touching their styles. The model's style aspect
@@ -26,7 +27,8 @@ class appearance_substitution : public entity {
   virtual const IString& getNewName() const = 0;
 };
 
-// Moves nodes to another layer, which is made if the graph lacks it.
+// Moves nodes to another layer, which is made if the graph lacks it. So one that the graph has, and
+// hides, hides them, also those of external models.
 class layer_substitution : public appearance_substitution {
  public:
   void initialize(const model* owner) const override;
@@ -46,6 +48,7 @@ class layer_substitution : public appearance_substitution {
  private:
   IString m_newName;
   mutable int m_newIndex = -1;
+  mutable scene_graph_layer m_newLayer;  // as the rule's model has it
 };
 
 // Moves the nodes of all layers; when forced, also those on none.

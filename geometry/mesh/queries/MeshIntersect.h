@@ -21,6 +21,9 @@ struct MeshIntersectPair {
 
 // Finds where triangles cross: those of one mesh, or of two. Whatever is given is referred to and
 // must not change. A search that is cancelled leaves what it has found.
+//
+// Sides that only touch count, too. To find only parts that reach into each other, as among the
+// boards of a cupboard, search meshes that are a little smaller.
 class MeshIntersect {
  public:
   MeshIntersect(const CompactMesh& mesh, const Octree& octree, const OctreeTris& tris);

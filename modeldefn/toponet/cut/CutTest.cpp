@@ -207,11 +207,14 @@ TEST(IntersectSurface, DividesSolidsAlongTheSection) {
       {"large loft slanted", loft<500>, {{0, 0, 250}, Normal(0.2, 0.1, 1)}, 4},
       {"loft steep", loft<>, {{0.8, 0, 0}, Normal(-1, 0, 1)}, 6},
       {"ball across its seam", ball, {{0.2, 0, 0}, Normal::xAxis}, 3},
+      {"ball beside its seam", ball, {{-0.2, 0, 0}, Normal::xAxis}, 2},
+      {"ball just touched", ball, {{-0.5, 0, 0}, Normal::xAxis}, 1},
       {"cone through the apex", cone, {{0, 0, 0}, Normal::xAxis}, 5},
       {"cone beside it", cone, {{0, 0.3, 0}, Normal::yAxis}, 4},
       {"ball slanted", ball, {{0, 0, 0.1}, Normal(0.3, 0.2, 1)}, 2},
       {"ball through the poles", ball, {{0, 0, 0}, Normal(1, 1, 0)}, 3},
       {"ring flat", ring, {{0, 0, 0.2}, Normal::zAxis}, 3},
+      {"ring beside its seams", ring, {{-0.83, 0, 0.83}, Normal(-1, 0, 1)}, 2},
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(c.name);
@@ -290,7 +293,7 @@ TEST(IntersectSurface, CutsAtTheHeightOfASaddle) {
       {"two lines", 1, 0, 0, 0, 0, 1, {9, 12, 4}},
       {"a loop between two arms", 0, 1, -0.4, -1, 0, 1, {7, 9, 3}},
       {"an eight, open at its end", 0, 1, -0.16, 0, 1, 0.88, {7, 9, 3}},
-      {"an eight on no edge", 0, 1, -0.16, 0, 1, 1, {4, 4, 1}},
+      {"an eight on no edge", 0, 1, -0.16, 0, 1, 1, {5, 6, 3}},
   };
   // The powers as control values.
   constexpr double kX[] = {-1 / 2., -1 / 4., 0, 1 / 4., 1 / 2.},

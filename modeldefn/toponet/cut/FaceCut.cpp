@@ -230,8 +230,9 @@ Edge cutFace(Topology& topology, Face face, const FaceCut& wanted, Face& newFace
 Edge cutLoop(Topology& topology, Face face, const FaceCut& cut, Face& newFace) {
   constexpr double kGap = 1e-3;  // of its size; a curve around the surface ends far from its start
   newFace = {};
-  if (cut.from != cut.to || cornersAt(face, cut.from).empty() || !cut.curve || !cut.uv ||
-      distance(startOf(cut.uv), endOf(cut.uv)) > kGap * sizeOf(cut.uv))
+  const bool isFree = cut.from && !cut.from.firstEdge();
+  if (cut.from != cut.to || (!isFree && cornersAt(face, cut.from).empty()) || !cut.curve ||
+      !cut.uv || distance(startOf(cut.uv), endOf(cut.uv)) > kGap * sizeOf(cut.uv))
     return {};
   Annotator annotator(topology);
   const kr::vector<Loop> holes = holesOf(face);

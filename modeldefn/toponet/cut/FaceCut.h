@@ -20,7 +20,8 @@ Edge cutFace(Topology& topology, Face face, const FaceCut& cut, Face& newFace);
 
 // Cuts the face along a curve that leads from a vertex through the face back to the same corner.
 // The new face is what it encloses, with the holes there; the old one gets a hole that hangs on the
-// vertex. Null, without a change, when the curve isn't closed on the surface.
+// vertex. That may also be one without edges, in the midst of the face. Null, without a change,
+// when the curve isn't closed on the surface.
 Edge cutLoop(Topology& topology, Face face, const FaceCut& cut, Face& newFace);
 
 // The cut leads from a vertex of a loop around a pole of the surface to that pole, which gets a

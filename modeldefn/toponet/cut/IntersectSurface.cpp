@@ -191,10 +191,41 @@ Crossings crossingsOf(const CurveOnSurface& section, const kr::vector<Face>& fac
   return crossings;
 }
 
+// Whether the surface leaves the plane inside a closed section. It doesn't where it only touches
+// the plane, or lies in it but for rounding.
+bool rises(const krNQ::nqCompactSurface& surface, const krLinear::Plane& plane,
+           const CurveOnSurface& section, double tolerance) {
+  constexpr int kChords = 8;
+  const krLinear::Range1d domain = domainOf(*section.uv);
+  for (int i = 0; i < kChords; ++i) {
+    const double t = std::lerp(domain.min, domain.mid(), double(i) / kChords);
+    const Point2 a = uvAt(*section.uv, t), b = uvAt(*section.uv, t + domain.size() / 2);
+    if (std::abs(plane.eval(pointAt(surface, {(a.x + b.x) / 2, (a.y + b.y) / 2}))) > tolerance)
+      return true;
+  }
+  return false;
+}
+
+// A closed section that meets no edge gets a vertex, and parts off what it encloses. A face without
+// edges stays whole, as it would be left with a hole alone.
+void cutAround(Topology& topology, const krLinear::Plane& plane, const CurveOnSurface& section,
+               kr::vector<Face>& parts, double tolerance) {
+  const auto part = std::ranges::find_if(
+      parts, [&](Face f) { return f.firstLoop() && runsInside(f, section, tolerance); });
+  if (part == parts.end() || !rises(*part->surface(), plane, section, tolerance)) return;
+  const Vertex start = topology.allocVertex(pointAt(*section.curve, domainOf(*section.curve).min));
+  Face newFace;
+  if (cutLoop(topology, *part, {start, start, section.curve, section.uv}, newFace))
+    parts.append(newFace);
+  else
+    topology.deleteVertex(start);
+}
+
 // `parts` are the faces that the one face has become so far.
-void cutAlong(Topology& topology, const CurveOnSurface& section, kr::vector<Face>& parts,
-              double tolerance) {
+void cutAlong(Topology& topology, const krLinear::Plane& plane, const CurveOnSurface& section,
+              kr::vector<Face>& parts, double tolerance) {
   const Crossings crossings = crossingsOf(section, parts, tolerance);
+  if (crossings.isEmpty()) return cutAround(topology, plane, section, parts, tolerance);
   const kr::vector<Vertex> vertices = splitEdgesAt(topology, crossings);
   for (const CurvePiece& piece :
        piecesBetween(crossings, section, *parts[0].surface(), tolerance)) {
@@ -267,7 +298,7 @@ bool IntersectSurface::intersectFace(Face face, const krLinear::Plane& plane) {
   openAtPoles(m_topology, face, tolerance, sections);
   kr::vector<Face> parts{face};
   for (const CurveOnSurface& way : waysThrough(sections, domainOf(*face.surface()).size()))
-    cutAlong(m_topology, way, parts, tolerance);
+    cutAlong(m_topology, plane, way, parts, tolerance);
   return true;
 }
 

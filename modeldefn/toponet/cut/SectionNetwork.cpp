@@ -30,13 +30,8 @@ class Network {
   std::vector<CurveOnSurface> ways() {
     std::vector<CurveOnSurface> all;
     findWays(all);
-    // Of a figure that hangs on no edge, any loop may cross the face's edges. Only then the others
-    // cut, too, so they come twice.
-    const size_t hanging = all.size();
-    for (Node& node : m_nodes)
+    for (Node& node : m_nodes)  // of a figure that hangs on no edge
       if (!std::exchange(node.reached, true)) findWays(all);
-    const std::vector<CurveOnSurface> figures(all.begin() + hanging, all.end());
-    all.insert(all.end(), figures.begin(), figures.end());
     return all;
   }
 

@@ -13,7 +13,7 @@ class tessShellTovra;
 
 // Turns a shell into one triangle mesh for each face, and one line strip for each edge. Faces with
 // twinned edges have the very same points there. Triangles run counter-clockwise around the faces'
-// own normals.
+// own normals. Their sides keep the chordal deviation; their middles may lie a third farther off.
 //
 // The shell is borrowed, and cleaned up by the constructor (krNQ::nqCleanupShell); no other thread
 // may use it meanwhile. An unset deviation is a hundredth of its size, an unset normal tolerance

@@ -33,7 +33,7 @@ class AmbientOcclusionAlg {
   // Lets far occluders count less, and none beyond a distance. That is measured in a scene scaled
   // so that its shortest side is 100, unless it is flat. Distance and rate hold for the process.
   // A closed room is black without it, unless its normals are automatic, and half light with a
-  // distance of 140.
+  // distance of 140. So is the inside of a hollow part, which shows when a clip plane opens it.
   void setUseDropoffDistance(bool on) { m_options.useFalloff = on; }
   void setDropoffDistance(float distance) {
     m_options.dropoffDistance = dropoffDistance = distance;

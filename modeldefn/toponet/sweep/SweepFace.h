@@ -19,7 +19,10 @@ class SweepFace {
   int numValidSweeps() const { return int(m_sweeps.size()); }
   void getRails(int index, kr::vector<Entity>& rails) const;  // appends one or two edges
 
-  // Paths along the first rail: its own, and that of a point.
+  // Paths along the first rail: its own, and that of a point. A pipe whose middle is to follow a
+  // curve needs them: a moved copy of that curve is no rail for its rim, as the pipe would leave
+  // the curve in bends. So hang the curve on a corner of a small face of its own across the start,
+  // and take the path of a point of the rim from there.
   krNQ::NQSharedHandle<nq_spline> sweepOrigin(int index) const;
   krNQ::NQSharedHandle<nq_spline> sweepPoint(int index, const krLinear::Point& point) const;
 
@@ -27,9 +30,9 @@ class SweepFace {
   // them, whose near part serves as a wall. Walls overlap where the face is wider than a bend.
   // Changes nothing at their start, or when a curve is missing. A closed rail ends at its start, so
   // it is swept in two halves. They must go on in each other without a kink, so fitSplineToPoints
-  // needs the tangents at their ends. Where a face lies like the cap already, as at the end of the
-  // second half, the walls join it, and there is no other cap. Along one rail the face turns as
-  // little as it can; two lead it round each other, as the edges of a thread do.
+  // (SplineFit.h) needs the tangents at their ends. Where a face lies like the cap already, as at
+  // the end of the second half, the walls join it, and there is no other cap. Along one rail the
+  // face turns as little as it can; two lead it round each other, as the edges of a thread do.
   void sweep(int index, double t);
 
  private:

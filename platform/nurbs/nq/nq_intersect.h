@@ -20,6 +20,11 @@ void nq_spa_tr_del(nq_spa_tr* tree);
 nq_ssxh* nq_bld_ssxh(nq_ob* s1, nq_ob* s2, nq_ob*, nq_ob*, nq_ob*, double tol);
 int nq_x_srf_srf_eps(nq_ssxh* h, double tol, int, int, int* err);  // curves into h->crvs
 
+// To drill a hole through a shell, take a cylinder without ends that is longer than the way. With
+// each surface that it meets nq_xss_3cvs gives a cut, along which nq_f_split_t divides the face, by
+// one curve of all pieces, and the cylinder's face. nq_db_face frees the discs, of which one on a
+// seam has two halves, and nq_sh_join_face_e puts in the part of the cylinder between them.
+
 // Three curves that run together, in the direction N1 x N0; piece k is the same stretch in all.
 // Curves end where either surface ends and where the surfaces touch in a point. One along which
 // they touch is found when it reaches an edge; its direction is free. Parts that lie on each other

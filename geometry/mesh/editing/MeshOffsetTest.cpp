@@ -682,6 +682,22 @@ TEST_F(MeshOffsetTest, HollowsThickFloorsBesideThinWalls) {
   }
 }
 
+// The rod has hardly any hollow, and that of the knob must not lose its edge for it.
+TEST_F(MeshOffsetTest, HollowsAKnobOnARod) {
+  constexpr double kDistance = 1.21, kRadius = 4.458, kLow = 5.3, kHigh = 9.807;
+  constexpr int kAround = 10;
+  m_mesh = makeRing(
+      {{0.02, 0}, {1.609, 0}, {1.609, kLow}, {kRadius, kLow}, {kRadius, kHigh}, {0.02, kHigh}},
+      kAround);
+  const double step = std::numbers::pi / kAround;
+  const double outside = kRadius * std::cos(step) - kDistance;
+  const double inside = 0.02 * std::cos(step) + kDistance;
+  const double expected = kAround * std::tan(step) * (outside * outside - inside * inside) *
+                          (kHigh - kLow - 2 * kDistance);
+  const std::unique_ptr<CompactMesh> hollow(offset(kDistance).calculate(false));
+  EXPECT_NEAR(-volume(*hollow), expected, 0.1 * expected);
+}
+
 // There is hardly a middle of the wall, but the copy that is kept there must not lie on the rim.
 TEST_F(MeshOffsetTest, DoesNotTouchSharpRims) {
   m_mesh = makeRing({{9.8, 0}, {10, 0}, {10, 10}, {9.999, 10}}, 18);

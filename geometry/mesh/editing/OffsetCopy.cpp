@@ -339,15 +339,21 @@ class CopyBuilder {
   }
 
   // As turnedArea. A triangle that cuts off a corner of a low hollow can be closer to the other
-  // side than to the one that it follows. So it is judged from beyond it, at the distance.
-  double turnedInHollow(const Vector& area, Point place, OffsetSurface::Foot foot) const {
+  // side than to the one that it follows. So it is judged from beyond it, at the distance, unless
+  // that is far: then it is a fold.
+  double turnedInHollow(const Vector& area, const Point& middle,
+                        const OffsetSurface::Foot& closest) const {
     constexpr int kMostSteps = 4;
     constexpr double kFar = 1.02, kAim = 0.99;
+    constexpr double kLow = 0.5;  // with 1, edges of higher hollows stay cut off
     const Vector outwards = area * (-m_surface.distance() / area.length());
+    Point place = middle;
+    OffsetSurface::Foot foot = closest;
     for (int step = 0; step < kMostSteps && foot.isInside && foot.gap > kFar; ++step) {
       place += outwards * (foot.gap - kAim);
       foot = m_surface.footOf(place);
     }
+    if (distance(middle, place) > kLow * m_distance) return turnedArea(area, middle, closest);
     return foot.isInside ? turnedArea(area, place, foot) : 0;
   }
   // Smaller folds are nothing to speak of.

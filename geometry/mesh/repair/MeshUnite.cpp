@@ -257,12 +257,13 @@ bool Union::turnInsideOut() {
   return turned.size() > 0;
 }
 
-// Whether its outermost corners do, whichever way the two are wound.
+// Whether its outermost corners do, whichever way the two are wound. Where the body crosses itself
+// and so is wound the other way, they don't.
 bool Union::liesIn(const Piece& piece, const Piece& body) const {
   if (!body.box.contains(piece.box.mid())) return false;
   const auto isInside = [&](int vertex) {
     const Point p = placeWithin(piece, vertex);
-    return body.box.contains(p) && std::abs(windingOf(body, p)) > 0.5;
+    return body.box.contains(p) && windingOf(body, p) * (body.volume < 0 ? -1 : 1) > 0.5;
   };
   Array<int> corners;
   for (const int t : piece.triangles) {

@@ -93,8 +93,7 @@ int MeshRepair::findNextFault() const {
   return isFolded ? MeshCharacteristics::kGoodAngles : 0;
 }
 
-bool MeshRepair::canRepair() const {
-  const int fault = findNextFault();
+bool MeshRepair::canRepair(int fault) const {
   if (fault == MeshCharacteristics::kOriented && m_triedOrientation)
     return isMobiusStripRemovable();
   return fault != 0;
@@ -114,8 +113,8 @@ void MeshRepair::selectMobiusStrip() {
   MeshSelect(*m_mesh, *adjacency()).selectVerticesFromTriangles();
 }
 
-bool MeshRepair::repair() {
-  switch (findNextFault()) {
+bool MeshRepair::repair(int fault) {
+  switch (fault) {
     case MeshCharacteristics::kGoodTriangles:
       repairTriangles();
       break;
@@ -156,9 +155,11 @@ void MeshRepair::repairTriangles() {
 }
 
 void MeshRepair::unite() {
+  const bool isToStayClosed = meshIsClosed(*m_mesh, MeshSeams::kSeams);
+  // Flush sides of two bodies may share vertices, as they have the same normals.
+  if (isToStayClosed && !VertexChannels(*m_mesh).isEmpty() && meshSeparateBodies(*m_mesh)) return;
   m_triedUniting = true;
   m_triedOrientation = false;
-  const bool isToStayClosed = meshIsClosed(*m_mesh, MeshSeams::kSeams);
   m_wasClosed = m_wasClosed || isToStayClosed;
   if (!meshUniteBodies(*m_mesh)) m_hasLostParts = true;
   if (!isToStayClosed || meshIsClosed(*m_mesh, MeshSeams::kSeams)) return;
@@ -230,11 +231,17 @@ void MeshRepair::deleteTriangles(const BitVector& triangles) {
   MeshDeleteSelected{*m_mesh}(*adjacency(), listed);
 }
 
+bool MeshRepair::repairOnce() {
+  const int fault = findNextFault();
+  return canRepair(fault) && repair(fault);
+}
+
 bool MeshRepair::repairAll(bool* isRepaired) {
   bool isChanged = false;
-  while (repairOnce()) isChanged = true;
+  int fault = findNextFault();
+  for (; canRepair(fault) && repair(fault); fault = findNextFault()) isChanged = true;
   if (isRepaired)
-    *isRepaired = !needsRepair() && !m_hasLostParts &&
+    *isRepaired = fault == 0 && !(m_triedUniting && needsRepair()) && !m_hasLostParts &&
                   (!m_wasClosed || meshIsClosed(*m_mesh, MeshSeams::kSeamsAndCuts));
   return isChanged;
 }

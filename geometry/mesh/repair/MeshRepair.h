@@ -48,8 +48,8 @@ class MeshRepair {
   }
 
   bool needsRepair() const { return findFault() != 0; }
-  bool canRepair() const;
-  bool repairOnce() { return canRepair() && repair(); }  // whether the mesh changed
+  bool canRepair() const { return canRepair(findNextFault()); }
+  bool repairOnce();  // whether the mesh changed
   // Also tells whether no fault is left, nor a hole that was made on the way, and nothing is gone
   // but what lay inside bodies.
   bool repairAll(bool* isRepaired = nullptr);
@@ -63,9 +63,10 @@ class MeshRepair {
  private:
   int findFault() const;      // the first test of MeshCharacteristics that fails, 0 for none
   int findNextFault() const;  // that can still be tried
+  bool canRepair(int fault) const;
   bool hasTouchingBodies() const;
   double getDepthAllowed() const;
-  bool repair();
+  bool repair(int fault);
   void repairTriangles();
   void repairOrientation();
   void unite();

@@ -395,9 +395,8 @@ TEST(MeshRepair, BodiesThatHardlyCrossAtACornerLeaveNoScraps) {
   }
 }
 
-// So two of them have vertices in common wherever their corners and sides agree.
-TEST(MeshRepair, BodiesWithNormalsMayShareCorners) {
-  const CompactMesh boxes = makeBoxes({{{2, 3, 1}, {0, 0, 0}}, {{2, 1, 3}, {0, 2, 0}}});
+// So two bodies have vertices in common wherever their corners and sides agree.
+CompactMesh addNormals(const CompactMesh& boxes) {
   const int numCorners = 3 * boxes.getNumTriangles();
   CompactMesh mesh;
   mesh.resizeVertexArray(numCorners);
@@ -414,9 +413,41 @@ TEST(MeshRepair, BodiesWithNormalsMayShareCorners) {
   }
   krUtil::Progress progress;
   meshCompact(mesh, progress);
-  EXPECT_TRUE(uniteBodies(mesh));
-  EXPECT_EQ(countHoles(mesh), 0);
-  EXPECT_NEAR(volumeOf(mesh), 10, 1e-4);
+  return mesh;
+}
+
+TEST(MeshRepair, BodiesWithNormalsMayShareCorners) {
+  const struct {
+    std::vector<Box> boxes;
+    double volume;
+  } cases[] = {
+      {{{{2, 3, 1}, {0, 0, 0}}, {{2, 1, 3}, {0, 2, 0}}}, 10},
+      {{{{3, 3, 1}, {0, 1, 0}}, {{3, 1, 3}, {0, 0, 0}}, {{3, 3, 1}, {1, -1, 0}}}, 23},
+  };
+  for (const auto& [boxes, volume] : cases) {
+    SCOPED_TRACE(volume);
+    CompactMesh mesh = addNormals(makeBoxes(boxes));
+    EXPECT_TRUE(uniteBodies(mesh));
+    EXPECT_EQ(countHoles(mesh), 0);
+    EXPECT_NEAR(volumeOf(mesh), volume, 1e-4);
+  }
+}
+
+// Two pyramids, base to base, with a ring around them that crosses itself twice: the middle is
+// inside out, both ends are not. There a bar has its corners.
+TEST(MeshRepair, WhatComesOutOfATurnedBodyIsNotTurnedWithIt) {
+  const double ring[][2] = {{-1, 1}, {1, 3}, {3, 3}, {5, 1}, {5, 3}, {3, 1}, {1, 1}, {-1, 3}};
+  CompactMesh mesh = makeBoxes({{{5, 1, 1}, {-0.5, 1.5, -0.5}}});
+  const int first = mesh.getNumVertices();
+  mesh.resizeVertexArray(first + 10);
+  for (int i = 0; i < 8; ++i) mesh.getVertices()[first + i].set(ring[i][0], ring[i][1], 0.);
+  for (const int end : {0, 1}) mesh.getVertices()[first + 8 + end].set(2., 2., end ? -5. : 5.);
+  for (int i = 0; i < 8; ++i) {
+    const int a = first + i, b = first + (i + 1) % 8;
+    addTriangles(mesh, {{{a, b, first + 8}}, {{b, a, first + 9}}});
+  }
+  uniteBodies(mesh);
+  EXPECT_GT(volumeOf(mesh), 20);  // the middle has that
 }
 
 TEST(MeshRepair, BodiesWithPicturesMayTouchAtAnEdge) {

@@ -15,9 +15,10 @@ class CNetBuilder {
   // is none when curves leave its corners between its sides, within 6 degrees of its plane.
   //
   // Faces of three and five sides are split into four-sided ones, which ask to be tangent to each
-  // other. Those with other numbers of sides stay open: they are missing in FaceList(), and nothing
-  // else tells of them, so count the faces. A side ends at a corner of 10 degrees or more. Only
-  // what hangs together with the first curve is built.
+  // other. But a piece of a cone stays whole: its tip is an edge without length. Faces with other
+  // numbers of sides stay open: they are missing in FaceList(), and nothing else tells of them, so
+  // count the faces. A side ends at a corner of 10 degrees or more. Only what hangs together with
+  // the first curve is built.
   //
   // The tolerances of all faces become 0.0001 and 0.001, which suits millimetres. Curves that miss
   // each other by more give wrinkled panels: then set wider ones after building, and others for

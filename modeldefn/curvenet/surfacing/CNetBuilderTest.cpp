@@ -389,7 +389,9 @@ TEST(FaceSplit, AKayakKeepsAllFacesOfBothEnds) {
       addSection(1, 1.5, 3, 4);
       addSection(1.5, 2, 4, 1);
       const OwnedNetwork network(CNetBuilder().build(*topology));
-      EXPECT_EQ(network->Faces(), hasKeel ? 18 : 12) << slope;
+      int thirds = 0;  // a face with a tip stays whole
+      for (const CNetFace* face : network->FaceList()) thirds += face->Quadrified() ? 1 : 3;
+      EXPECT_EQ(thirds, hasKeel ? 18 : 12) << slope;
     }
 }
 
@@ -457,10 +459,53 @@ TEST(FaceSplit, ATriangleMayHaveAHalfRoundSide) {
         sketch({path({{-1, 0}, {1, 0}}), {{1, 0, 0}, {0.1, -1, height}, {-1, 0, 0}}});
     (*topology->getCurves().begin())->spline = imageOf({}, {1, 0, 0}, halfCircle).release();
     const OwnedNetwork network(CNetBuilder().build(*topology));
-    EXPECT_EQ(network->Faces(), 3) << height;
+    EXPECT_EQ(network->Faces(), height == 0 ? 3 : 1) << height;  // 1: a cone
     askForTangency(*network);
     EXPECT_TRUE(meetsItsCurves(*network)) << height;
   }
+}
+
+TEST(FaceSplit, StraightSeamsAndArcsMakeACone) {
+  const auto rim = [](const Vec& p) { return Vec(std::cos(p.x), std::sin(p.x), 0); };
+  const Vec tip(0, 0, 2.5);
+  for (int gores : {1, 3, 5}) {
+    const double angle = 2 * kPi / std::max(gores, 3);
+    Topology topology;
+    CNetCrvTopo::Vertex* top = topology.createVertex(krLinear::Point() + tip);
+    std::vector<CNetCrvTopo::Vertex*> feet;
+    for (int i = 0; i < std::max(gores, 2); ++i) {
+      const Vec foot = rim({i * angle, 0, 0});
+      feet.push_back(topology.createVertex(krLinear::Point() + foot));
+      topology.createCurve(surfacing::bezierOf({foot, tip}).release(), feet[i], top);
+    }
+    for (int i = 0; i < gores; ++i)
+      topology.createCurve(imageOf({i * angle, 0, 0}, {(i + 1) * angle, 0, 0}, rim).release(),
+                           feet[i], feet[(i + 1) % feet.size()]);
+    const OwnedNetwork network(CNetBuilder().build(topology));
+    askForTangency(*network);
+    surface(*network);
+    EXPECT_TRUE(meetsItsCurves(*network));
+    EXPECT_GE(network->Faces(), gores);
+    for (const CNetFace* face : network->FaceList())
+      EXPECT_LT(largestOver([&](double u, double v) {
+                  const Vec p = pointAt(face->FinalSurface(), u, v);
+                  return p.z < 1e-6 ? 0 : std::abs(std::hypot(p.x, p.y) - (1 - p.z / tip.z));
+                }),
+                2e-4)
+          << gores;
+  }
+}
+
+TEST(FaceSplit, ASaddleCutAlongItsDiagonalStaysSmooth) {
+  const auto saddle = [](const Vec& p) { return Vec(p.x, p.y, p.x * p.y / 2); };
+  const OwnedNetwork network = build(square() + Polylines{path({{2, 0}, {0, 2}})}, saddle);
+  surface(*network);
+  for (const CNetFace* face : network->FaceList())
+    EXPECT_LT(largestOver([&](double u, double v) {
+                const Vec p = pointAt(face->FinalSurface(), u, v);
+                return distance(p, saddle(p));
+              }),
+              0.05);  // 0.12 with tips
 }
 
 TEST(FaceSplit, ASlightCornerLiesWithinASide) {

@@ -118,7 +118,7 @@ class CNetEdge {
   void FinalContinuity(int continuity) { m_finalContinuity = continuity; }
   int ContinuityAlert() const { return m_continuityAlert; }
   void ContinuityAlert(int alert) { m_continuityAlert = alert; }
-  bool IsDegenerate() const { return m_isDegenerate; }  // a point; only side 3 may be one
+  bool IsDegenerate() const { return m_isDegenerate; }  // a smooth pole; only side 3 may be one
   void IsDegenerate(bool degenerate) { m_isDegenerate = degenerate; }
 
   // How far the final surface is from the curves and from its neighbours, and the sine of the angle

@@ -46,9 +46,15 @@ class NetworkMaker {
       const bool againstLoop = side >= 2;
       CNetSegmentInfoList segments = info->Edge(side);
       if (againstLoop) std::ranges::reverse(segments);
+      if (segments.isEmpty()) addTip(*edge, info->Edge(0).front()->V1()->Position());
       for (const CNetSegmentInfo* segment : segments) addSegment(*edge, *segment, againstLoop);
       edge->Reparameterise01();
     }
+  }
+
+  // A side without length is fitted as any other, so that the lines of a cone start there straight.
+  static void addTip(CNetEdge& edge, const Vec& point) {
+    edge.AddSegment(new CNetNetworkSegment(surfacing::bezierOf({point, point}).release()));
   }
 
   void addSegment(CNetEdge& edge, const CNetSegmentInfo& info, bool againstLoop) {

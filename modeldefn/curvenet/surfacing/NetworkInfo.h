@@ -155,7 +155,8 @@ class CNetFaceInfo {
   void ReplaceSegment(const Cut& cut);  // by its halves, if the face has it
 
   // Adds three four-sided faces for a three-sided one to the interface that holds it, two for a
-  // five-sided one. This face stays. Six-sided faces and others are not split.
+  // five-sided one. This face stays. Six-sided faces and others are not split, nor is a piece of a
+  // cone: its tip becomes its last side, an empty list.
   void Quadrify(CNetInterface* iface);
   void Quadrify3(CNetInterface* iface);
   void Quadrify5(CNetInterface* iface);

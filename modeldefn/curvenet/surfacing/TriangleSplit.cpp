@@ -7,6 +7,9 @@
 // A three-sided face becomes three four-sided ones by curves from a point on each side to a centre.
 // They are drawn on a patch over the triangle, so that they share a tangent plane at the centre.
 // The shortest side is the base; the other two, left and right, run from it to the apex.
+//
+// A cone has no tangent plane at its tip, which the part there would need. So it stays whole, and
+// the tip becomes its fourth side.
 
 namespace krModeling {
 
@@ -115,11 +118,60 @@ std::vector<OwnedSpline> buildSplitCurves(const std::array<OwnedSpline, 3>& outl
   return curves;
 }
 
+// How far a side leaves the line through its ends, or, along a normal, a plane through them.
+double sagOf(const nq_spline* side, const Vec& normal = {}) {
+  const Vec start = pointAt(side, 0), along = unit(pointAt(side, 1) - start);
+  double sag = 0;
+  for (double t : Interval().divide(kSpans)) {
+    const Vec way = pointAt(side, t) - start;
+    sag = std::max(sag, normal == Vec() ? across(way, along).length() : std::abs(way * normal));
+  }
+  return sag;
+}
+
+// Whether three curves or more show that the surface has a tangent plane at a vertex.
+bool isSmoothAt(const CNetVertexInfo* vertex) {
+  return vertex->Splines() > 2 && vertex->CalculateNormal();
+}
+
+// The side that starts at the tip of a cone, if the face has one: there two sides are straight,
+// compared with how far the third one leaves their plane.
+//
+// A saddle can have such sides too, but is smooth at that corner. Where only the two sides meet,
+// nothing tells. Then straight lines make a cone, unless the sheet goes on smoothly behind the
+// third side.
+std::optional<int> findTip(const CNetFaceInfo& face, const std::vector<OwnedSpline>& sides) {
+  // The pieces of ogives, too, are nearer to their shape with a tip than without. From 0.7 on it
+  // may be the end of an ellipsoid, cut by planes.
+  constexpr double kNearlyStraight = 0.5, kStraight = 0.01;
+  constexpr double kFlat = 1e-5;  // of the length; a plane triangle is split exactly
+  for (int i = 0; i < 3; ++i) {
+    const nq_spline *out = sides[i], *base = sides[(i + 1) % 3], *back = sides[(i + 2) % 3];
+    const Vec tip = pointAt(out, 0);
+    const Vec normal = unit(cross(pointAt(base, 0) - tip, pointAt(base, 1) - tip));
+    const double bulge = sagOf(base, normal), sag = std::max(sagOf(out), sagOf(back));
+    const auto corner = [&](int k) { return face.Edge((i + k) % 3).front()->V1(); };
+    const bool isAlone = corner(0)->Splines() == 2;
+    if (normal == Vec() || bulge < kFlat * lengthOf(base) ||
+        sag > (isAlone ? kStraight : kNearlyStraight) * bulge)
+      continue;
+    const bool isSmooth =
+        isAlone ? isSmoothAt(corner(1)) && isSmoothAt(corner(2)) : isSmoothAt(corner(0));
+    return isSmooth ? std::nullopt : std::optional(i);
+  }
+  return {};
+}
+
 }  // namespace
 
 void CNetFaceInfo::Quadrify3(CNetInterface* iface) {
   std::vector<OwnedSpline> sides = sideCurvesOf(*this);
   if (sides.size() != 3) return;
+  if (const auto tip = findTip(*this, sides)) {
+    std::ranges::rotate(m_sides, m_sides.begin() + *tip);
+    m_sides.emplace_back();  // it has no curve
+    return;
+  }
   const int base = std::ranges::min({0, 1, 2}, {}, [&](int i) { return lengthOf(sides[i]); });
   const int sideOf[3] = {base, (base + 2) % 3, (base + 1) % 3};
   constexpr double kFractions[3] = {0.5, 0.4, 0.6};  // along the loop: both 0.4 from the apex

@@ -162,6 +162,14 @@ TEST(FaceLoops, AreFoundHoweverTheCurvesAreListedAndDragged) {
     }
 }
 
+TEST(FaceLoops, ABlockOnTheCornerOfASheetKeepsItsWalls) {
+  Polylines lines = grid(3, 3);
+  const Polyline top{{0, 0, 1}, {1, 0, 1}, {1, 1, 1}, {0, 1, 1}, {0, 0, 1}};
+  lines.push_back(top);
+  for (int i = 0; i < 4; ++i) lines.push_back({{top[i].x, top[i].y, 0}, top[i]});
+  EXPECT_EQ(loopsByLength(*sketch(lines)), (std::map<int, int>{{4, 13}}));
+}
+
 TEST(CNetBuilder, ATubeOfTwoHalfCylindersHasTwoWalls) {
   for (unsigned seed = 0; seed < 12; ++seed) {
     const auto topology = sketch(shuffled(prism(2, 1), seed));

@@ -2,6 +2,7 @@
 
 #include <deque>
 #include <limits>
+#include <memory>
 #include <queue>
 #include <unordered_map>
 #include <unordered_set>
@@ -49,14 +50,28 @@ int opposite(int edge) { return edge ^ 1; }
 
 using Ring = std::vector<int>;  // curves, sorted
 
+// Which faces may be the foot of a part on another one. At their corners hang curves that lack a
+// face, or have one that winds round much else.
+enum class Feet {
+  kAny,
+  kJoined,   // such curves also join the corners
+  kAtAnEnd,  // and one may be the corner of a sheet, where both walls of the part are found
+};
+
 class LoopSearch {
  public:
   // The rings given become no faces.
   explicit LoopSearch(const CNetCrvTopo::Topology& topology, std::vector<Ring> inner = {});
-  std::vector<FaceLoop> run();
 
+  const std::vector<Ring>& inner() const { return m_inner; }
+  std::vector<FaceLoop> faces() const;
+  int numFaces() const { return int(m_loops.size()); }
   int numMissing() const;
-  std::vector<Ring> findFeet() const;
+  std::vector<Ring> findFeet(Feet kind) const;
+  // Whether a curve of the ring lacks a face on one side.
+  bool isOpen(const Ring& ring) const {
+    return std::ranges::any_of(ring, [&](int c) { return isLost(2 * c) || isLost(2 * c + 1); });
+  }
 
  private:
   struct Step {
@@ -74,6 +89,11 @@ class LoopSearch {
     return m_edges[a].direction * m_edges[b].direction < -kStraight;
   }
   bool runsOn(int a, int b) const { return inLine(a, b) || m_edges[a].ahead == b; }
+  // Without a face, or with one that winds round much else.
+  bool isLost(int edge) const {
+    const int loop = m_edges[edge].loop;
+    return loop < 0 || int(m_loops[loop].size()) > kCreaseLength;
+  }
   bool cornerIsTaken(int in, int out) const { return m_edges[opposite(out)].next == opposite(in); }
   bool mayFollow(int in, int out) const;
   // A loop over a crease counts as longer, so that the walls of a tube come before its rings. So
@@ -94,6 +114,9 @@ class LoopSearch {
   std::vector<Vec> middlesAcross(const std::vector<int>& loop, size_t side) const;
   Vec pointOf(int edge, double fraction) const;
   Vec normalOf(const std::vector<int>& loop) const;
+  template <class Choice>
+  int spreadMark(int mark, int vertex, const Choice& isChosen, std::vector<int>& marks) const;
+  void run();
   void spread();
   void accept();
   void raiseBound(int edge, int length);
@@ -144,6 +167,7 @@ LoopSearch::LoopSearch(const CNetCrvTopo::Topology& topology, std::vector<Ring> 
         for (int edge : m_leaving[vertex])
           m_edges[edge].overCrease = -1, m_edges[edge].crossed = false;
   m_onPath.resize(m_leaving.size());
+  run();
 }
 
 // Curves that were drawn as one still cross the others when a drag has bent them. Then each is the
@@ -481,61 +505,78 @@ void LoopSearch::raiseBound(int edge, int length) {
   }
 }
 
-std::vector<FaceLoop> LoopSearch::run() {
+void LoopSearch::run() {
   // The first curve that has a face decides which part of the network is built.
   for (int seed = 0; m_loops.empty() && seed < int(m_edges.size()); seed += 2) {
     m_queue.push({0, m_queuedCount++, seed});
     spread();
   }
+}
+
+std::vector<FaceLoop> LoopSearch::faces() const {
   std::vector<FaceLoop> faces(m_loops.size());
   for (size_t i = 0; i < faces.size(); ++i)
     for (int edge : m_loops[i]) faces[i].push_back({m_curves[edge / 2], edge % 2 == 1});
   return faces;
 }
 
+// Marks all vertices that hang together with one along the curves chosen. Returns the number of
+// these curves less that of the vertices.
+template <class Choice>
+int LoopSearch::spreadMark(int mark, int vertex, const Choice& isChosen,
+                           std::vector<int>& marks) const {
+  std::vector<int> reached{vertex};
+  marks[vertex] = mark;
+  int numEdges = 0;
+  for (size_t i = 0; i < reached.size(); ++i)
+    for (int edge : m_leaving[reached[i]]) {
+      if (!isChosen(edge)) continue;
+      ++numEdges;
+      if (std::exchange(marks[m_edges[edge].to], mark) != mark) reached.push_back(m_edges[edge].to);
+    }
+  return numEdges / 2 - int(reached.size());
+}
+
 // By Euler's formula, how many faces more a surface without tunnels has if it uses all curves that
 // hang together with those found, and has the same open rims.
 int LoopSearch::numMissing() const {
   if (m_loops.empty()) return 0;
-  // Along the curves chosen; returns their number less that of the vertices.
-  const auto spreadFrom = [&](int vertex, std::vector<char>& isReached, const auto& isChosen) {
-    std::vector<int> reached{vertex};
-    isReached[vertex] = true;
-    int numEdges = 0;
-    for (size_t i = 0; i < reached.size(); ++i)
-      for (int edge : m_leaving[reached[i]]) {
-        if (!isChosen(edge)) continue;
-        ++numEdges;
-        if (!std::exchange(isReached[m_edges[edge].to], true)) reached.push_back(m_edges[edge].to);
-      }
-    return numEdges / 2 - int(reached.size());
-  };
   const auto isRim = [&](int edge) {
     return (m_edges[edge].loop < 0) != (m_edges[opposite(edge)].loop < 0);
   };
-  std::vector<char> isReached(m_leaving.size()), isOnRim(m_leaving.size());
-  const int spare = spreadFrom(m_edges[m_loops[0][0]].from, isReached, [](int) { return true; });
+  std::vector<int> all(m_leaving.size()), rims(m_leaving.size());
+  const int spare = spreadMark(
+      1, m_edges[m_loops[0][0]].from, [](int) { return true; }, all);
   int numRims = 0;
   for (int edge = 0; edge < int(m_edges.size()); ++edge)
-    if (isRim(edge) && !isOnRim[m_edges[edge].from])
-      ++numRims, spreadFrom(m_edges[edge].from, isOnRim, isRim);
+    if (isRim(edge) && !rims[m_edges[edge].from])
+      ++numRims, spreadMark(1, m_edges[edge].from, isRim, rims);
   return spare + 2 - numRims - int(m_loops.size());
 }
 
-// Faces that may be the foot of a part on another one: at each of their corners hangs a curve
-// without a face, or with one that winds round much else.
-std::vector<Ring> LoopSearch::findFeet() const {
-  const auto isLost = [&](int edge) {
-    const int loop = m_edges[edge].loop;
-    return loop < 0 || int(m_loops[loop].size()) > kCreaseLength;
+std::vector<Ring> LoopSearch::findFeet(Feet kind) const {
+  const auto isHanging = [&](int edge) { return isLost(edge) || isLost(opposite(edge)); };
+  std::vector<int> parts(m_leaving.size());
+  for (int edge = 0; edge < int(m_edges.size()); ++edge)
+    if (isHanging(edge) && !parts[m_edges[edge].from])
+      spreadMark(edge + 1, m_edges[edge].from, isHanging, parts);
+  const auto isFoot = [&](const std::vector<int>& loop) {
+    int part = 0;
+    bool mayEnd = kind == Feet::kAtAnEnd;
+    for (int edge : loop) {
+      const int vertex = m_edges[edge].from;
+      const std::vector<int>& leaving = m_leaving[vertex];
+      if (leaving.size() == 3 && std::exchange(mayEnd, false)) continue;
+      if (leaving.size() <= 3 || std::ranges::none_of(leaving, [&](int e) { return isLost(e); }))
+        return false;
+      if (kind != Feet::kAny && part != 0 && part != parts[vertex]) return false;
+      part = parts[vertex];
+    }
+    return part != 0;
   };
   std::vector<Ring> feet;
   for (const std::vector<int>& loop : m_loops)
-    if (int(loop.size()) <= kCreaseLength && std::ranges::all_of(loop, [&](int edge) {
-          const std::vector<int>& leaving = m_leaving[m_edges[edge].from];
-          return leaving.size() > 3 && std::ranges::any_of(leaving, isLost);
-        }))
-      feet.push_back(ringOf(loop));
+    if (int(loop.size()) <= kCreaseLength && isFoot(loop)) feet.push_back(ringOf(loop));
   return feet;
 }
 
@@ -556,30 +597,36 @@ void LoopSearch::spread() {
 }
 
 // Where a block stands on a bar, the ring at its foot is as short a loop as its walls are, but lies
-// inside the body. So the search is repeated without such rings as long as that closes gaps.
+// inside the body. So the search is repeated without such rings as long as that closes gaps: first
+// without all at once, if each gets a face on both sides, and then without one more at a time.
 std::vector<FaceLoop> findFaces(const CNetCrvTopo::Topology& topology) {
   constexpr int kMostFailures = 8;  // each takes as long as the search itself
-  LoopSearch search(topology);
-  std::vector<FaceLoop> faces = search.run();
-  std::vector<Ring> inner, feet = search.findFeet();
-  int failures = 0;
-  for (int missing = search.numMissing();
-       missing > 0 && !feet.empty() && failures < kMostFailures;) {
-    inner.push_back(feet.back());
-    feet.pop_back();
-    LoopSearch next(topology, inner);
-    std::vector<FaceLoop> others = next.run();
-    const int stillMissing = next.numMissing();
-    if (stillMissing < missing && others.size() > faces.size()) {
-      missing = stillMissing;
-      faces = std::move(others);
-      feet = next.findFeet();
-    } else {
-      inner.pop_back();
-      ++failures;
+  auto best = std::make_unique<LoopSearch>(topology);
+  const auto isBetterWithout = [&](const std::vector<Ring>& feet) {
+    std::vector<Ring> inner = best->inner();
+    inner.insert(inner.end(), feet.begin(), feet.end());
+    auto next = std::make_unique<LoopSearch>(topology, std::move(inner));
+    const auto isOpen = [&](const Ring& foot) { return next->isOpen(foot); };
+    if (next->numMissing() >= best->numMissing() || next->numFaces() <= best->numFaces() ||
+        (feet.size() > 1 && std::ranges::any_of(feet, isOpen)))
+      return false;
+    best = std::move(next);
+    return true;
+  };
+  if (const std::vector<Ring> feet = best->findFeet(Feet::kJoined); feet.size() > 1)
+    isBetterWithout(feet);
+  for (Feet kind : {Feet::kAny, Feet::kAtAnEnd}) {
+    std::vector<Ring> feet = best->findFeet(kind);
+    for (int failures = 0; best->numMissing() > 0 && !feet.empty() && failures < kMostFailures;) {
+      const std::vector<Ring> foot{feet.back()};
+      feet.pop_back();
+      if (isBetterWithout(foot))
+        feet = best->findFeet(kind);
+      else
+        ++failures;
     }
   }
-  return faces;
+  return best->faces();
 }
 
 // Curves that were drawn in pieces are searched as one each, so that the faces don't depend on

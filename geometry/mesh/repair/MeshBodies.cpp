@@ -296,10 +296,13 @@ bool separate(CompactMesh& mesh, const MeshPieces& pieces) {
 
 }  // namespace
 
-bool meshIsClosed(const CompactMesh& mesh, MeshSeams::Kind kind) {
+bool meshIsClosed(const CompactMesh& mesh, MeshSeams::Kind kind, bool* isCrowded) {
   const CompactMesh surface = meshJoinPlaces(mesh, MeshSeams(mesh, kind).join());
   MeshTriAdjTris neighbours;
   meshTriAdjTris(surface, neighbours);
+  const auto hasMany = [&](int t) { return neighbours.numTris(t) > 3; };
+  if (isCrowded)
+    *isCrowded = std::ranges::any_of(std::views::iota(0, surface.getNumTriangles()), hasMany);
   return meshBorderEdges(surface, neighbours).numSet() == 0;
 }
 

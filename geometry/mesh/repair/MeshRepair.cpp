@@ -155,9 +155,10 @@ void MeshRepair::repairTriangles() {
 }
 
 void MeshRepair::unite() {
-  const bool isToStayClosed = meshIsClosed(*m_mesh, MeshSeams::kSeams);
+  bool isCrowded = false;
+  const bool isToStayClosed = meshIsClosed(*m_mesh, MeshSeams::kSeams, &isCrowded);
   // Flush sides of two bodies may share vertices, as they have the same normals.
-  if (isToStayClosed && !VertexChannels(*m_mesh).isEmpty() && meshSeparateBodies(*m_mesh)) return;
+  if (isToStayClosed && isCrowded && meshSeparateBodies(*m_mesh)) return;
   m_triedUniting = true;
   m_triedOrientation = false;
   m_wasClosed = m_wasClosed || isToStayClosed;

@@ -157,8 +157,9 @@ void MeshRepair::repairTriangles() {
 void MeshRepair::unite() {
   bool isCrowded = false;
   const bool isToStayClosed = meshIsClosed(*m_mesh, MeshSeams::kSeams, &isCrowded);
-  // Flush sides of two bodies may share vertices, as they have the same normals.
-  if (isToStayClosed && isCrowded && meshSeparateBodies(*m_mesh)) return;
+  // Flush sides of two bodies may share vertices, as they have the same normals. Only bodies that
+  // are told apart are united.
+  if (isCrowded && meshSeparateBodies(*m_mesh)) return;
   m_triedUniting = true;
   m_triedOrientation = false;
   m_wasClosed = m_wasClosed || isToStayClosed;

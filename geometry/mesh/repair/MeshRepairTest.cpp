@@ -425,11 +425,21 @@ TEST(MeshRepair, BodiesWithNormalsMayShareCorners) {
       {{{{3, 3, 1}, {0, 1, 0}}, {{3, 1, 3}, {0, 0, 0}}, {{3, 3, 1}, {1, -1, 0}}}, 23},
   };
   for (const auto& [boxes, volume] : cases) {
-    SCOPED_TRACE(volume);
-    CompactMesh mesh = addNormals(makeBoxes(boxes));
-    EXPECT_TRUE(uniteBodies(mesh));
-    EXPECT_EQ(countHoles(mesh), 0);
-    EXPECT_NEAR(volumeOf(mesh), volume, 1e-4);
+    for (const bool hasSheet : {false, true}) {  // beside them
+      SCOPED_TRACE(testing::Message() << volume << (hasSheet ? " and a sheet" : ""));
+      CompactMesh mesh = makeBoxes(boxes);
+      if (hasSheet) {
+        const int v = mesh.getNumVertices();
+        mesh.resizeVertexArray(v + 3);
+        for (const int i : {0, 1, 2}) mesh.getVertices()[v + i].set(9. + i % 2, i / 2, 0.);
+        addTriangles(mesh, {{{v, v + 1, v + 2}}});
+      }
+      mesh = addNormals(mesh);
+      EXPECT_TRUE(uniteBodies(mesh));
+      EXPECT_FALSE(needsRepair(mesh));
+      EXPECT_EQ(countHoles(mesh), int(hasSheet));
+      EXPECT_NEAR(volumeOf(mesh), volume, 1e-4);
+    }
   }
 }
 

@@ -85,7 +85,8 @@ double MeshRepair::getDepthAllowed() const {
   return kRounding * meshReach(*m_mesh);
 }
 
-// Bodies are united only once: what still touches afterwards would be cut into slivers.
+// Bodies are united only once, or a few times by repairAll: what still touches would be cut into
+// slivers.
 int MeshRepair::findNextFault() const {
   const int fault = findFault();
   if (fault != MeshCharacteristics::kNonIntersecting || !m_triedUniting) return fault;
@@ -238,12 +239,25 @@ bool MeshRepair::repairOnce() {
   return canRepair(fault) && repair(fault);
 }
 
+// Whether bodies touch that didn't before others were united, as where a new corner was rounded
+// onto the next one.
+bool MeshRepair::touchAfterUniting() {
+  m_triedUniting = false;
+  m_triedUniting = !hasTouchingBodies();
+  return !m_triedUniting;
+}
+
 bool MeshRepair::repairAll(bool* isRepaired) {
-  bool isChanged = false;
-  int fault = findNextFault();
-  for (; canRepair(fault) && repair(fault); fault = findNextFault()) isChanged = true;
+  constexpr int kMostRounds = 3;  // each cuts what touches into finer slivers
+  bool isChanged = false, isSound = false;
+  for (int round = 0; round < kMostRounds && !isSound; ++round) {
+    int fault = findNextFault();
+    for (; canRepair(fault) && repair(fault); fault = findNextFault()) isChanged = true;
+    if (fault != 0 || (m_triedUniting && needsRepair())) break;
+    isSound = !m_triedUniting || !touchAfterUniting();
+  }
   if (isRepaired)
-    *isRepaired = fault == 0 && !(m_triedUniting && needsRepair()) && !m_hasLostParts &&
+    *isRepaired = isSound && !m_hasLostParts &&
                   (!m_wasClosed || meshIsClosed(*m_mesh, MeshSeams::kSeamsAndCuts));
   return isChanged;
 }

@@ -65,6 +65,7 @@ class MeshRepair {
   int findNextFault() const;  // that can still be tried
   bool canRepair(int fault) const;
   bool hasTouchingBodies() const;
+  bool touchAfterUniting();
   double getDepthAllowed() const;
   bool repair(int fault);
   void repairTriangles();

@@ -443,6 +443,19 @@ TEST(MeshRepair, BodiesWithNormalsMayShareCorners) {
   }
 }
 
+// A sheet passes through both. The corners that it gets in their sides round the gap away there.
+TEST(MeshRepair, AsksForNoMoreWhereBoardsTouchOnlyAfterwards) {
+  CompactMesh mesh =
+      makeBoxes({{{100, 10, 10}, {-99, 0, 0}}, {{98.99993, 10, 10}, {1.00007, 0, 0}}});
+  const int v = mesh.getNumVertices();
+  mesh.resizeVertexArray(v + 4);
+  for (int i = 0; i < 4; ++i) mesh.getVertices()[v + i].set(i % 2 ? 5. : -5., i / 2 ? 8. : 2., 5.);
+  addTriangles(mesh, {{{v, v + 1, v + 2}}, {{v + 1, v + 3, v + 2}}});
+  EXPECT_TRUE(uniteBodies(mesh));
+  EXPECT_FALSE(needsRepair(mesh));
+  EXPECT_NEAR(volumeOf(mesh), 19900, 0.1);
+}
+
 // Two pyramids, base to base, with a ring around them that crosses itself twice: the middle is
 // inside out, both ends are not. There a bar has its corners.
 TEST(MeshRepair, WhatComesOutOfATurnedBodyIsNotTurnedWithIt) {

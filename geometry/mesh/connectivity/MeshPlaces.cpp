@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "geometry/mesh/connectivity/EdgeSides.h"
+#include "geometry/mesh/connectivity/FanFinder.h"
 #include "geometry/mesh/connectivity/MeshAdjacency.h"
 #include "geometry/mesh/elements/JoinedSets.h"
 #include "geometry/mesh/elements/TriangleEdges.h"
@@ -151,8 +152,10 @@ MeshPlaces MeshSeams::join() const {
   if (!m_places.areShared()) return joined;
   JoinedSets sets;
   const MeshTriangle* triangles = m_mesh.getTriangles();
+  bool areCollapsed = false;
   for (int t = 0; t < m_mesh.getNumTriangles(); ++t) {
     const bool isJoining = isCollapsed(t);
+    areCollapsed |= isJoining;
     for (int i = 0; i < 3; ++i) {
       const int a = triangles[t][i], b = triangles[t][nextCorner(i)];
       if (isJoining && m_places(a) == m_places(b)) sets.join(a, b);
@@ -168,7 +171,40 @@ MeshPlaces MeshSeams::join() const {
     first[v] = sets.find(v);
     joined.m_areShared |= first[v] != v;
   }
+  while (areCollapsed && separateNecks(joined)) {
+  }
   return joined;
+}
+
+// Where a neck of the surface has shrunk to a line, vertices at one end of it stay apart, with the
+// triangles without area between them: as one, they would join the neck's sides at an edge of four
+// triangles. Returns whether there were any, as others may then lie on such an edge.
+bool MeshSeams::separateNecks(MeshPlaces& joined) const {
+  const int numVertices = m_mesh.getNumVertices();
+  Array<MeshTriangle> triangles;
+  BitVector isJoined(numVertices);
+  for (int t = 0; t < m_mesh.getNumTriangles(); ++t) {
+    const MeshTriangle& own = m_mesh.getTriangles()[t];
+    const MeshTriangle corners = joined(own);
+    if (!repeatsVertex(corners)) triangles.append(corners);
+    for (int i = 0; i < 3; ++i) {
+      const int next = nextCorner(i);
+      if (corners[i] == corners[next] && own[i] != own[next]) isJoined.setBit(corners[i]);
+    }
+  }
+  CompactMesh surface(numVertices, m_mesh.getVertices(), nullptr, nullptr, nullptr);
+  surface.copyTriangles(triangles.size(), triangles.data());
+  MeshAdjTris adjacency;
+  meshAdjTris(surface, adjacency);
+  FanFinder fans(surface, adjacency);
+  BitVector isNeck(numVertices);
+  for (int v = 0; v < numVertices; ++v) {
+    if (isJoined.isBitSet(v) && adjacency.numTris(v) > 0 && fans.find(v) != 1) isNeck.setBit(v);
+  }
+  for (int v = 0; v < numVertices; ++v) {
+    if (isNeck.isBitSet(joined.m_first[v])) joined.m_first[v] = v;
+  }
+  return isNeck.numSet() > 0;
 }
 
 CompactMesh meshJoinPlaces(const CompactMesh& mesh, const MeshPlaces& places) {

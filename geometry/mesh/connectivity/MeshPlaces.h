@@ -61,6 +61,7 @@ class MeshSeams {
 
  private:
   Side choose(int triangle, int corner, int pivot) const;
+  bool separateNecks(MeshPlaces& joined) const;
 
   const CompactMesh& m_mesh;
   const VertexChannels m_channels;

@@ -2,8 +2,10 @@
 
 #include <cmath>
 #include <random>
+#include <vector>
 
 #include "geometry/mesh/TestMeshes.h"
+#include "geometry/mesh/connectivity/MeshManifold.h"
 #include "geometry/mesh/connectivity/MeshPlaces.h"
 #include "geometry/mesh/elements/MeshCache.h"
 
@@ -55,6 +57,29 @@ TEST(MeshSeams, JoinWhatTheyPart) {
     mesh.getUVs()[v].u = mesh.getSTs()[v].u = mesh.getColours()[v].r = u;
   }
   EXPECT_EQ(numLoops(mesh), 4);
+}
+
+// A tube with three sides, of which one corner lies on the next in the middle ring. If these were
+// joined, the sides would have one edge there, and reduced or thickened the tube were no surface.
+TEST(MeshSeams, DoNotJoinTheSidesOfNecks) {
+  std::vector<MeshVertex> vertices;
+  std::vector<MeshTriangle> triangles;
+  for (int v = 0; v < 15; ++v) {
+    const int ring = v / 3, next = v % 3 == 2 ? v - 2 : v + 1;
+    const int corner = v == 7 ? 0 : v % 3;
+    vertices.push_back({float(corner == 1), float(corner == 2), float(ring)});
+    if (ring == 4) continue;
+    triangles.push_back({{v, next, next + 3}});
+    triangles.push_back({{v, next + 3, v + 3}});
+  }
+  CompactMesh tube(15, vertices.data(), nullptr, nullptr, nullptr);
+  tube.copyTriangles(int(triangles.size()), triangles.data());
+  tube.allocColourArray();
+  const CompactMesh surface = meshJoinPlaces(tube, MeshSeams(tube).join());
+  MeshManifoldResult result;
+  meshManifold(surface, *SimpleMeshCache().getAdjTris(surface), result);
+  EXPECT_TRUE(result.badEdges.isEmpty());
+  EXPECT_EQ(numLoops(tube), 2);
 }
 
 }  // namespace

@@ -197,6 +197,25 @@ TEST(TesselateShell, PartsOfACreasedWallKeepItsArea) {
   EXPECT_NEAR(measure(tessellate(shell, adaptive(0.01, 5))).area, 10 * length, 1e-3);
 }
 
+// Keel and stem lie in the plane between the two sides, which could both have a triangle there.
+TEST(TesselateShell, TheSidesOfASharpBowShareNoTriangle) {
+  for (double breadth : {0.3, 0.03, 0.003}) {
+    for (int foot = 0; foot < 4; ++foot) {  // the corner between keel and stem
+      ShellBuilder builder;
+      const auto addSide = [&](double y) {
+        const int i = foot == 0 || foot == 3, j = foot < 2;  // the corner across from it
+        const auto height = [=](int u, int v) { return u == i && v == j ? y : 0; };
+        return builder.addLoop(builder.addFace(terrain(1, 1, height).toNQ(), y < 0),
+                               sidesOf(kWholeSquare));
+      };
+      const auto port = addSide(breadth), starboard = addSide(-breadth);
+      for (int edge : {foot, (foot + 3) % 4}) builder.join(port[edge], starboard[edge], false);
+      EXPECT_EQ(measure(tessellate(builder.shell, adaptive(1))).doubledSides, 0)
+          << breadth << ", " << foot;
+    }
+  }
+}
+
 TEST(TesselateShell, ALoneTriangleFacesUpWhicheverWayItsLoopRuns) {
   for (const Polygon& corners :
        {Polygon{{0, 0}, {1, 0}, {0, 1}}, Polygon{{0, 0}, {0, 1}, {1, 0}}}) {

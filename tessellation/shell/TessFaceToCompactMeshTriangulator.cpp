@@ -8,7 +8,6 @@
 #include "tessellation/boundary/ShellTesselation.h"
 #include "tessellation/plane/UncrossLoops.h"
 #include "tessellation/surface/MendTriangles.h"
-#include "tessellation/surface/TurnEdges.h"
 
 namespace krTess {
 
@@ -45,6 +44,12 @@ void classifySamples(const ShellFaceTesselation& face, SurfaceQuad& quad) {
     if (subQuad) classifySamples(face, *subQuad);
 }
 
+// Of the segment that begins at a sample.
+int faceBeyond(const BoundaryUVPoint& sample) {
+  const ShellEdgeTesselation* const twin = sample.getOwner()->getTwin();
+  return twin ? twin->getFace().getFaceIndex() : -1;
+}
+
 }  // namespace
 
 void classifyQuadTree(const ShellFaceTesselation* face, SurfaceQuad* root) {
@@ -73,7 +78,7 @@ bool TessFaceToCompactMeshTriangulator::computeCDT(krGeom::CompactMesh& mesh) {
 bool TessFaceToCompactMeshTriangulator::computeCDT(bool withInvalidHoles) {
   if (!init(withInvalidHoles)) return false;
   if (triangulate()) {
-    turnEdgesAtBorder(m_face->getFaceSurface(), m_successors, m_workSpace);
+    turnEdgesAtBorder(m_face->getFaceSurface(), m_successors, m_neighbours, m_workSpace);
     if (m_deviation)
       splitStrayEdges(m_face->getFaceSurface(), m_successors, *m_deviation, m_workSpace);
     return true;
@@ -88,6 +93,7 @@ bool TessFaceToCompactMeshTriangulator::computeCDT(bool withInvalidHoles) {
 bool TessFaceToCompactMeshTriangulator::init(bool withInvalidHoles) {
   m_workSpace.init();
   m_successors.clear();
+  m_neighbours.clear();
   PhaseTimer timer(3);
   getBoundaries(withInvalidHoles);
   timer.report("    CDT prepare boundary constraints [%d]: %s\n",
@@ -118,6 +124,7 @@ void TessFaceToCompactMeshTriangulator::getBoundaries(bool withInvalidHoles) {
       BoundaryUVPoint& p = *points[k];
       p.setIndex(m_workSpace.load(p.point(), p.uv(), p.getVertexNormal()->normal()));
       m_successors.append(first + (k + step) % n);
+      m_neighbours.append({faceBeyond(*points[(k + n - 1) % n]), faceBeyond(p)});
     }
   }
 }

@@ -5,6 +5,7 @@
 #include "tessellation/plane/Tess2dConstrainedTriangulate.h"
 #include "tessellation/shell/tessImprintQuads.h"
 #include "tessellation/surface/TessQuadTreeSampleCollector.h"
+#include "tessellation/surface/TurnEdges.h"
 
 namespace krTess {
 
@@ -43,6 +44,7 @@ class TessFaceToCompactMeshTriangulator {
   compactMeshWorkSpace m_workSpace;
   kr::vector<krLinear::Point2> m_points;  // the uvs, scaled to be about as long as in space
   kr::vector<int> m_successors;           // of the boundary points, with the face on the left
+  kr::vector<NeighbourFaces> m_neighbours;
   kr::vector<int> m_indices, m_loopSizes;
   Tess2dConstrainedTriangulate m_triangulator;
 };

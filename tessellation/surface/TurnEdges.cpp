@@ -1,6 +1,7 @@
 // Lawson's local search, with how well the worse of two triangles faces as the surface does as the
-// measure. Each turn makes that better, so it ends. A face on which no triangle stands up costs one
-// look at each.
+// measure. Each turn makes that better, or leaves it and takes away a triangle that the
+// neighbouring face may have, too. So it ends. A face on which no triangle stands up costs one look
+// at each.
 #include "tessellation/surface/TurnEdges.h"
 
 #include <algorithm>
@@ -21,8 +22,9 @@ using Triangle = std::array<int, 3>;
 
 class EdgeTurner {
  public:
-  EdgeTurner(const FaceSurface& face, const kr::vector<int>& successors, compactMeshWorkSpace& mesh)
-      : m_face(face), m_successors(successors), m_mesh(mesh) {}
+  EdgeTurner(const FaceSurface& face, const kr::vector<int>& successors,
+             const kr::vector<NeighbourFaces>& neighbours, compactMeshWorkSpace& mesh)
+      : m_face(face), m_successors(successors), m_neighbours(neighbours), m_mesh(mesh) {}
 
   void run() {
     for (int i = 0; i < m_mesh.triangles.size(); i += 3) addIfStanding(i);
@@ -47,15 +49,27 @@ class EdgeTurner {
   }
   static std::uint64_t keyOf(int from, int to) { return std::uint64_t(from) << 32 | unsigned(to); }
   bool isOnBorder(int vertex) const { return vertex < m_successors.size(); }
+  bool isOnBorder(const Triangle& t) const {
+    return std::ranges::all_of(t, [this](int corner) { return isOnBorder(corner); });
+  }
   bool leadsTo(int a, int b) const { return isOnBorder(a) && m_successors[a] == b; }
 
   void addIfStanding(int i) {
-    // Of two triangles back to back one stands up by at least half the angle between the faces.
-    constexpr double kLeastFacing = 0.94;  // 20 degrees
+    // Of two triangles back to back one stands up by at least half the angle between the faces. At
+    // a blade that is next to nothing, but there all corners are on the border to one other face.
+    constexpr double kLeastFacing = 0.94, kFlat = 1 - 1e-9;  // 20 and 0.003 degrees
     const Triangle t = triangleAt(i);
-    if (std::ranges::all_of(t, [this](int corner) { return isOnBorder(corner); }) &&
-        facing(t, sumOfNormals(t)) < kLeastFacing && facing(t) < kLeastFacing)
-      m_open.push_back(i);
+    if (!isOnBorder(t)) return;
+    const double least = mayBeShared(t) ? kFlat : kLeastFacing;
+    if (facing(t, sumOfNormals(t)) < least && facing(t) < least) m_open.push_back(i);
+  }
+
+  // Whether the same face is beyond the border at all corners, and so may have this triangle, too.
+  bool mayBeShared(const Triangle& t) const {
+    return isOnBorder(t) && std::ranges::any_of(m_neighbours[t[0]], [&](int face) {
+             return face >= 0 && std::ranges::count(m_neighbours[t[1]], face) &&
+                    std::ranges::count(m_neighbours[t[2]], face);
+           });
   }
 
   Vector sumOfNormals(const Triangle& t) const {
@@ -116,7 +130,7 @@ class EdgeTurner {
 
   // Of the side that begins at corner k.
   Turn turnOf(int i, int k) const {
-    constexpr double kLeastGain = 1e-3;
+    constexpr double kLeastGain = 1e-3, kSame = 1e-9;
     const Triangle t = triangleAt(i);
     const int a = t[k], b = t[(k + 1) % 3], apex = t[(k + 2) % 3];
     const auto beyond = m_triangleAt.find(keyOf(b, a));
@@ -131,12 +145,14 @@ class EdgeTurner {
     for (const Triangle& piece : {t, u, turn.first, turn.second})
       if (!m_mesh.hasWidth(piece)) return {};
     const double after = std::min(facing(turn.first), facing(turn.second));
-    if (after < std::min(facing(t), facing(u)) + kLeastGain) return {};
+    const bool separates = mayBeShared(t) && !mayBeShared(turn.first) && !mayBeShared(turn.second);
+    if (after < std::min(facing(t), facing(u)) + (separates ? -kSame : kLeastGain)) return {};
     return {turn.other, turn.first, turn.second, after};
   }
 
   const FaceSurface& m_face;
   const kr::vector<int>& m_successors;
+  const kr::vector<NeighbourFaces>& m_neighbours;
   compactMeshWorkSpace& m_mesh;
   std::vector<int> m_open;
   std::unordered_map<std::uint64_t, int> m_triangleAt;  // by side; -1 for one that must stay
@@ -145,8 +161,8 @@ class EdgeTurner {
 }  // namespace
 
 void turnEdgesAtBorder(const FaceSurface& face, const kr::vector<int>& successors,
-                       compactMeshWorkSpace& mesh) {
-  EdgeTurner(face, successors, mesh).run();
+                       const kr::vector<NeighbourFaces>& neighbours, compactMeshWorkSpace& mesh) {
+  EdgeTurner(face, successors, neighbours, mesh).run();
 }
 
 }  // namespace krTess

@@ -100,8 +100,8 @@ nq_spline* nq_bs_fit_lsq_pts_dir(int dim, int deg, int n, double** pts, const do
 int nq_bs_cmp_lsq_fit_cmp_bs(int n, nq_spline** src, double tol, nq_spline** target);
 // Degree 2k + 1 through a[i][0] with derivatives a[i][1] ... a[i][k] at t[i].
 nq_spline* nq_bs_hrm_intp(int n, int k, int dim, const double* t, double*** a);
-// Cubic with two continuous derivatives through the points. c 2: end derivative T, 3: free;
-// par 0: chord length, 3: the points' own parameters.
+// Cubic with two continuous derivatives through the points. c 2: end derivative T, 3: that of the
+// parabola through the last three points; par 0: chord length, 3: the points' own parameters.
 nq_spline* nq_bs_cub_intp_cpl(const nq_cpl* points, const double* T0, int c0, const double* T1,
                               int c1, int par, int* err);
 nq_spline* nq_bsp_cub_intp_cpl(const nq_cpl* points, int par, int* err);  // periodic

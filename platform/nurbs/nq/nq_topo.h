@@ -21,8 +21,8 @@ nq_face* nq_face_copy(const nq_face* face);
 // others. The setCapSurface of a topology (PlanarCaps.h) takes wider gaps.
 int NQI_createPlanarTrimSurface(const nq_curve* loop, nq_face** face, int);
 // Sweep of ribs along one rail or two; u along the first rail, v along the rib. Between two rails
-// each rib runs from the first to the second. The surface passes all ribs, but of several at one
-// place of the first rail only one, and has a slight crease at each between its ends.
+// each rib runs from the first to the second. It passes all ribs, of several at one place only one,
+// with a crease at each. A fair hull has a curve through each of their control points instead.
 nq_shell* nq_sh_ribs_2rail(const nq_curve* r1, const nq_curve* r2, int n, nq_curve** ribs,
                            int* status);
 nq_curve* nq_edge_of_te(const nq_tedge* edge);  // its own or its twin's

@@ -123,7 +123,8 @@ class hierarchical_geometric_mesh
   bool traverse_xform(traversal_base& traversal, bool entering) override;
 };
 
-// A mesh with one level of detail; null for null.
+// A mesh with one level of detail; null for null. One without normals is shaded as if it were round
+// all over: examples/show/MeshFile.cpp gives a mesh normals that keep its edges sharp.
 kr::Reference<hierarchical_geometric_mesh> createHierarchicalGeomMesh(krGeom::CompactMesh* mesh);
 
 class hierarchical_light : public hierarchical_leaf<hierarchical_item, light> {

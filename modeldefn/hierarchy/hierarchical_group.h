@@ -54,7 +54,8 @@ class hierarchical_group : public hierarchical_item {
 };
 
 // A group whose places are each turned on or off and have a value: at first on, and 0. Traversals
-// enter all of them.
+// enter all of them. For design variants let each place be a group with a style of its own around
+// the same parts, and turn on one. Who reads the model finds a scene_node_switch to choose another.
 class hierarchical_switch : public hierarchical_group {
  public:
   void appendItem(const kr::Reference<hierarchical_item>& item) override;

@@ -1,5 +1,6 @@
 // The curve is intersected with one edge after the other, in space. Near a vertex it hits several,
-// so such hits are moved onto the vertex, and those at one place become one crossing.
+// so such hits are moved onto the vertex, and those at one place become one crossing. That lies on
+// the curve where the nearest edge was hit, so that crossings beside a vertex keep their order.
 
 #include "modeldefn/toponet/cut/BoundaryCrossings.h"
 
@@ -92,7 +93,7 @@ bool areOnOneEdge(const Crossing& a, const Crossing& b) {
     return crossing.isInterior() ? Vertex() : crossing.isStart() ? edge.v1() : edge.v2();
   };
   const Vertex v = vertexOf(a), w = vertexOf(b);
-  if (v && w) return v == w || commonEdge(v, w);
+  if (v && w) return v == w;
   return a.coedge.edge() == b.coedge.edge() || (v && adjacent(b.coedge.edge(), v)) ||
          (w && adjacent(a.coedge.edge(), w));
 }
@@ -128,7 +129,8 @@ std::vector<Stop> stopsOf(const Crossings& crossings, const CurveOnSurface& whol
   };
   const auto first = std::ranges::min_element(crossings, {}, lengthToEnd);
   std::vector<Point> points;
-  for (const Crossing& crossing : crossings) points.push_back(crossing.point);
+  for (const Crossing& crossing : crossings)
+    points.push_back(pointAt(*whole.curve, crossing.splineParam));
   const std::vector<double> uvParams = paramsAtPoints(*whole.uv, surface, points);
   std::vector<Stop> stops;
   for (int i = 0; i < crossings.size(); ++i) {
@@ -180,8 +182,13 @@ void intersectSplineWithFaceBoundaries(Face face, const nq_spline* spline, Cross
   for (Coedge coedge : coedgesOf(curve ? face : Face())) {
     const SplineRef edgeCurve = coedge.edge().computeTrimmedCurve();
     for (double t : hitsOn(edgeCurve, curve, tolerance)) {
-      points.append(crossingAt(coedge, *edgeCurve, t, tolerance));
-      krNQ::closestPoint(spline, points.back().point, points.back().splineParam);
+      const Point hit = pointAt(*edgeCurve, t);
+      Crossing crossing = crossingAt(coedge, *edgeCurve, t, tolerance);
+      Point place;
+      krNQ::closestPoint(spline, hit, crossing.splineParam);
+      krNQ::evaluate(spline, crossing.splineParam, place);
+      crossing.gap = distance(hit, place);
+      points.append(crossing);
     }
   }
   std::ranges::stable_sort(points, {}, &Crossing::splineParam);
@@ -190,7 +197,7 @@ void intersectSplineWithFaceBoundaries(Face face, const nq_spline* spline, Cross
   for (int i = points.size() - 1; i > 0; --i)
     if (points[i].splineParam - points[i - 1].splineParam < sameParameter(domain) ||
         areOnePlace(points[i], points[i - 1], tolerance))
-      points.erase(points.begin() + i);
+      points.erase(points.begin() + i - (points[i].gap < points[i - 1].gap));
 }
 
 kr::vector<Vertex> splitEdgesAt(Topology& topology, const Crossings& crossings) {
@@ -223,7 +230,7 @@ std::vector<CurvePiece> piecesBetween(const Crossings& crossings, const CurveOnS
                         a.crossing,
                         b.crossing});
   }
-  if (stops.size() > 1 && stops.front().t > domainOf(*whole.curve).min && isClosed(*whole.curve)) {
+  if (!stops.empty() && stops.front().t > domainOf(*whole.curve).min && isClosed(*whole.curve)) {
     const Stop &a = stops.back(), &b = stops.front();
     pieces.push_back({{acrossEnds(whole.curve, a.t, b.t), acrossEnds(whole.uv, a.uvT, b.uvT)},
                       a.crossing,
@@ -232,8 +239,9 @@ std::vector<CurvePiece> piecesBetween(const Crossings& crossings, const CurveOnS
   return pieces;
 }
 
-// More than the middle is looked at, since crossings go unseen where an edge is far off its
-// surface. A short piece may lead across a thin tip, where no place is farther from the edges.
+// More than one place is looked at, since crossings go unseen where an edge is far off its surface,
+// and since a piece may leave an edge at a small angle. A short piece may lead across a thin tip,
+// where no place is farther from the edges.
 bool runsInside(Face face, const CurveOnSurface& piece, double tolerance) {
   if (!piece.curve || !piece.uv) return false;
   constexpr double kShareClear = 0.25;  // of the way from the middle to an end
@@ -245,9 +253,13 @@ bool runsInside(Face face, const CurveOnSurface& piece, double tolerance) {
   const auto placeAt = [&](double share) {
     return region.locate(uvAt(*piece.uv, std::lerp(uvDomain.min, uvDomain.max, share)), margin);
   };
-  return placeAt(0.5) == Place::kInside &&
-         std::ranges::none_of(std::array{0.05, 0.2, 0.35, 0.65, 0.8, 0.95},
-                              [&](double share) { return placeAt(share) == Place::kOutside; });
+  bool isClear = false;
+  for (double share : {0.5, 0.05, 0.2, 0.35, 0.65, 0.8, 0.95}) {
+    const Place place = placeAt(share);
+    if (place == Place::kOutside) return false;
+    isClear |= place == Place::kInside;
+  }
+  return isClear;
 }
 
 }  // namespace krModeling::CNetTopo

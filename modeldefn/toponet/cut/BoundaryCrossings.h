@@ -24,6 +24,7 @@ struct EdgeSplineIntersectionPoint {
   double splineParam;
   Kind kind;
   krLinear::Point point;  // on the edge
+  double gap = 0;         // between the edge and the spline
 };
 using Crossings = kr::vector<EdgeSplineIntersectionPoint>;
 
@@ -47,12 +48,11 @@ struct CurvePiece : CurveOnSurface {
 };
 
 // The pieces between neighbouring crossings. A closed curve also has one from the last round to the
-// first, unless that would pass a seam of the surface.
+// first.
 std::vector<CurvePiece> piecesBetween(const Crossings& crossings, const CurveOnSurface& whole,
                                       const krNQ::nqCompactSurface& surface, double tolerance);
 
-// For a curve that crosses no edge: whether it lies in the face, with its middle clear of the
-// edges.
+// For a curve that crosses no edge: whether it lies in the face and somewhere clear of the edges.
 bool runsInside(Face face, const CurveOnSurface& piece, double tolerance);
 
 }  // namespace krModeling::CNetTopo

@@ -322,16 +322,27 @@ TEST(IntersectSurface, CutsAtTheHeightOfASaddle) {
 // Where two sections cross, both pass the edge along the seam within or near the tolerance.
 TEST(IntersectSurface, CutsCrossRightBesideASeam) {
   const struct {
-    double angle, height;
-    Vector first, second;  // normals; x points outwards
-  } cases[] = {{0, 0.0008, {0, 1, -1}, {0, -1, 0.5}}, {0, -0.0008, {0, 1, 1.5}, {0.2, 1, 0}}};
+    const char* name;
+    Solid (*make)();
+    double angle;  // about z
+    Point point;
+    Vector first, second;  // normals
+  } cases[] = {
+      {"ring above", ring, 0, {1.5, 0, 0.0008}, {0, 1, -1}, {0, -1, 0.5}},
+      {"ring below", ring, 0, {1.5, 0, -0.0008}, {0, 1, 1.5}, {0.2, 1, 0}},
+      {"ring behind", ring, -2, {1.5, 0, 0.0007}, {0, 1, 1.2}, {0.1, 1, 0.6}},
+      {"ring slanted", ring, 0, {1.5, 0, 0.0005}, {0.4, -0.4, 0.8}, {-0.6, 0.5, -0.8}},
+      {"ball", ball, 0, {0.4, 0.0004, 0.3}, {0, 1, 0.4}, {-0.5, 0.4, 0.3}},
+      {"can", can, 0, {1, 0.0007, 0.5}, {-1, -0.6, 0.4}, {-0.1, -0.9, 1}},
+      {"cone", cone, 0, {0.5, 0.0005, 0.5}, {0.5, 0.5, 0.2}, {0.4, 0.6, -1}},
+  };
   for (const auto& c : cases) {
-    const Solid solid = ring();
+    const Solid solid = c.make();
     const auto turn = krLinear::AffineMatrix().rotateZ(c.angle);
     for (const Vector& normal : {c.first, c.second})
       IntersectSurface(*solid.topology, tolerances())
-          .intersect({Point(1.5, 0, c.height) * turn, Normal(normal * turn)});
-    EXPECT_TRUE(isSolid(*solid.topology, solid.area, solid.volume)) << c.angle << ' ' << c.height;
+          .intersect({c.point * turn, Normal(normal * turn)});
+    EXPECT_TRUE(isSolid(*solid.topology, solid.area, solid.volume)) << c.name;
   }
 }
 

@@ -41,34 +41,25 @@ void addSections(const nq_xseg& segment, const Point2& domainSize,
   for (const std::vector<CurveOnSurface>& run : runs) sections.push_back(joined(run));
 }
 
-// Joins two sections where the first ends at a seam that is no edge of the face and the other goes
-// on from there, in the next period. False if there are none.
-bool joinAcrossSeam(const FaceRegion& region, const krNQ::nqCompactSurface& surface,
-                    double tolerance, std::vector<CurveOnSurface>& sections) {
+// Joins two sections where the second goes on from the end of the first in the next period. False
+// if there are none.
+bool joinAcrossSeam(const krNQ::nqCompactSurface& surface, std::vector<CurveOnSurface>& sections) {
   for (CurveOnSurface& section : sections) {
     const Point2 end = uvAt(*section.uv, domainOf(*section.uv).max);
     for (CurveOnSurface& other : sections) {
       const krLinear::Vector periods =
           periodsBetween(uvAt(*other.uv, domainOf(*other.uv).min), end, surface);
-      if (&other == &section || periods == krLinear::Vector::zero) continue;
-      const CurveOnSurface next{other.curve, translatedCopy(other.uv, periods)};
-      if (!goesOn(section, next, domainOf(surface).size()) ||
-          region.locate(end, tolerance) != Place::kInside)
+      if (&other == &section || periods == krLinear::Vector::zero ||
+          (periods.x != 0 && surface.formU == kOpen) || (periods.y != 0 && surface.formV == kOpen))
         continue;
+      const CurveOnSurface next{other.curve, translatedCopy(other.uv, periods)};
+      if (!goesOn(section, next, domainOf(surface).size())) continue;
       section = joined({section, next});
       sections.erase(sections.begin() + (&other - sections.data()));
       return true;
     }
   }
   return false;
-}
-
-void joinAcrossSeams(Face face, double tolerance, std::vector<CurveOnSurface>& sections) {
-  const SurfaceRef surface = face.surface();
-  if (sections.size() < 2 || (surface->formU == kOpen && surface->formV == kOpen)) return;
-  const FaceRegion region(face);
-  while (joinAcrossSeam(region, *surface, tolerance, sections)) {
-  }
 }
 
 // The part of the surface around the face, which may be small. A face across a seam or around a
@@ -221,14 +212,21 @@ void cutAround(Topology& topology, const krLinear::Plane& plane, const CurveOnSu
     topology.deleteVertex(start);
 }
 
+// A piece between seams that are edges, moved by whole periods to where the face's corners are.
+SplineRef inDomain(const SplineRef& uv, const krNQ::nqCompactSurface& surface) {
+  const Point2 middle = uvAt(*uv, domainOf(*uv).mid());
+  return translatedCopy(uv, periodsBetween(middle, domainOf(surface).mid(), surface));
+}
+
 // `parts` are the faces that the one face has become so far.
 void cutAlong(Topology& topology, const krLinear::Plane& plane, const CurveOnSurface& section,
               kr::vector<Face>& parts, double tolerance) {
   const Crossings crossings = crossingsOf(section, parts, tolerance);
   if (crossings.isEmpty()) return cutAround(topology, plane, section, parts, tolerance);
   const kr::vector<Vertex> vertices = splitEdgesAt(topology, crossings);
-  for (const CurvePiece& piece :
-       piecesBetween(crossings, section, *parts[0].surface(), tolerance)) {
+  const krNQ::nqCompactSurface& surface = *parts[0].surface();
+  for (CurvePiece& piece : piecesBetween(crossings, section, surface, tolerance)) {
+    piece.uv = inDomain(piece.uv, surface);
     const Vertex from = vertices[piece.from], to = vertices[piece.to];
     const auto part =
         std::ranges::find_if(parts, [&](Face f) { return runsInside(f, piece, tolerance); });
@@ -294,7 +292,9 @@ bool IntersectSurface::intersectFace(Face face, const krLinear::Plane& plane) {
   };
   if (isBand(face) && std::ranges::any_of(sections, entersFace))
     closeSeam(m_topology, face, m_tolerances.g0Tol());
-  joinAcrossSeams(face, tolerance, sections);
+  // Edges behind a seam are near in space, too. On a section that goes on there, they come in turn.
+  while (joinAcrossSeam(*face.surface(), sections)) {
+  }
   openAtPoles(m_topology, face, tolerance, sections);
   kr::vector<Face> parts{face};
   for (const CurveOnSurface& way : waysThrough(sections, domainOf(*face.surface()).size()))

@@ -213,6 +213,7 @@ TEST(IntersectSurface, DividesSolidsAlongTheSection) {
       {"cone beside it", cone, {{0, 0.3, 0}, Normal::yAxis}, 4},
       {"ball slanted", ball, {{0, 0, 0.1}, Normal(0.3, 0.2, 1)}, 2},
       {"ball through the poles", ball, {{0, 0, 0}, Normal(1, 1, 0)}, 3},
+      {"ball through one pole", ball, {{0, 0, 0.5}, Normal(-0.3, 0.2, 1)}, 2},
       {"ring flat", ring, {{0, 0, 0.2}, Normal::zAxis}, 3},
       {"ring beside its seams", ring, {{-0.83, 0, 0.83}, Normal(-1, 0, 1)}, 2},
   };

@@ -200,6 +200,16 @@ void splitAtSeam(Topology& topology, Loop loop, double tolerance) {
   }
 }
 
+// A curve around the surface ends far from its start, and one through a pole doesn't.
+bool isClosedOn(const SurfaceRef& surface, const SplineRef& uv) {
+  constexpr double kGap = 1e-3;  // of its size
+  const Point2 start = startOf(uv), end = endOf(uv);
+  if (distance(start, end) <= kGap * sizeOf(uv)) return true;
+  const Point2 halfWay((start.x + end.x) / 2, (start.y + end.y) / 2);
+  return surface &&
+         distance(pointAt(*surface, start), pointAt(*surface, halfWay)) < poleSizeOn(*surface);
+}
+
 }  // namespace
 
 Edge cutFace(Topology& topology, Face face, const FaceCut& wanted, Face& newFace) {
@@ -228,11 +238,10 @@ Edge cutFace(Topology& topology, Face face, const FaceCut& wanted, Face& newFace
 }
 
 Edge cutLoop(Topology& topology, Face face, const FaceCut& cut, Face& newFace) {
-  constexpr double kGap = 1e-3;  // of its size; a curve around the surface ends far from its start
   newFace = {};
   const bool isFree = cut.from && !cut.from.firstEdge();
   if (cut.from != cut.to || (!isFree && cornersAt(face, cut.from).empty()) || !cut.curve ||
-      !cut.uv || distance(startOf(cut.uv), endOf(cut.uv)) > kGap * sizeOf(cut.uv))
+      !cut.uv || !isClosedOn(face.surface(), cut.uv))
     return {};
   Annotator annotator(topology);
   const kr::vector<Loop> holes = holesOf(face);

@@ -61,6 +61,7 @@ void model_file::setFilename(const IString& base, const IString& relative) {
   }
   nativeSlashes(name);
   if (m_owner && folder != m_base) m_owner->assembly.forgetFiles();
+  if (folder != m_base) m_brought.forget();
   m_base = std::move(folder);
   m_relative = std::move(name);
 }
@@ -85,7 +86,7 @@ bool model_file::isAbsolutePath(const IString& name) {
 bool model_file::expandFilename(const IString& name, IString& expanded) const {
   expanded = name;
   if (isFilenameInPackage(name)) return false;
-  expanded = chosenReference(*m_owner, name);
+  expanded = chosenReference(*m_owner, name, m_brought);
   nativeSlashes(expanded);
   if (!isAbsolutePath(expanded)) expanded = Filename::join(m_base, expanded);
   expanded = directPath(expanded);

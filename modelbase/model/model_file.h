@@ -6,6 +6,7 @@
 #include "kr/vector.h"
 #include "krString/IString.h"
 #include "modelbase/model/model_aspect.h"
+#include "modelbase/model/references.h"
 
 class ioBufferedStreamInput;
 class ioPackageFile;
@@ -91,6 +92,7 @@ class model_file : public model_aspect {
   IString m_base, m_relative;
   bool m_isTPF = false;
   kr::vector<IString> m_searchFolders;
+  mutable brought_files m_brought;
   kr::Reference<tpf_read_model> m_reader;
   bool m_isReaderOwn = true;
 };

@@ -6,6 +6,7 @@
 #include "io/BufferedStream.h"
 #include "krOS/AppOutput.h"
 #include "modelbase/model/model.h"
+#include "modelbase/product/external_shape.h"
 #include "modelbase/texture/file_channels.h"
 #include "modelbase/tpf/tpf_file_operations.h"
 
@@ -75,48 +76,78 @@ IString pathOfOne(const TwoWays& ways, const IString& name, const IString& folde
   return isFullPathThere ? fullPath : IString();
 }
 
-// Whether a material names the picture, and not by a name whose own picture is lost.
-bool isShown(const model& owner, const IString& picture) {
-  const IString folder = owner.file.getFilenameBase(), lastStep = Filename(picture).basename();
-  bool isNamed = false;
+// Of the pictures that lie in files of their own, and of the parts.
+template <class Visit>
+void forEachName(const model& owner, const Visit& visit) {
   forEachFileChannel(const_cast<model&>(owner), [&](auto& channel) {
-    const IString& name = channel.getFilename();
-    const bool isAlike = krString::View<char16_t>(name).ends_with(lastStep);
-    if (isNamed || !isAlike || channel.getFileTexture()) return;
-    const std::optional<TwoWays> ways = waysIn(name);
-    const IString path = ways ? pathOfOne(*ways, name, folder) : name;
-    isNamed =
-        !path.isEmpty() &&
-        isSameFile(Filename(path).isAbsolute() ? path : Filename::join(folder, path), picture);
+    if (!channel.getFileTexture()) visit(channel.getFilename());
   });
-  return isNamed;
+  for (const auto& shape : owner.sceneGraph.getExternalShapes()) visit(shape->name());
 }
 
-// What somebody has brought by hand, alone or with some of its folders. Pictures of different
-// materials may well have one bare name, so what another one shows is not taken by that.
-IString foundBeside(const model& owner, const path& way) {
+// Where somebody may have brought a lost file, alone or with some of its folders, which count more.
+kr::vector<IString> placesBeside(const model& owner, const path& way) {
   const path home = homeIn(owner.file.getFilenameBase());
+  kr::vector<IString> files;
   for (auto step = way.begin(); step != way.end(); ++step) {
     path file = home;
     for (auto rest = step; rest != way.end(); ++rest) file /= *rest;
-    if (*step == ".." || !isThere(textOf(file))) continue;
-    if (std::next(step) == way.end() && isShown(owner, textOf(file))) continue;
-    krOS::AppOutput::getInstance().error(
-        "Fixed: a file was not found where it was expected, but one by the same name lies beside\n"
-        "  the model: %S\n  Using the found file.\n",
-        textOf(file));
-    return textOf(file);
+    if (*step != ".." && isThere(textOf(file))) files.append(textOf(file));
   }
-  return {};
+  return files;
 }
 
 }  // namespace
 
-IString chosenReference(const model& owner, const IString& name) {
+IString brought_files::find(const model& owner, const IString& name) {
+  const path way = waysIn(name)->way;
+  const IString lost = Filename(name).getPath();
+  const krThread::Lock lock(m_mutex);
+  for (const IString& file : placesBeside(owner, way)) {
+    if (!m_owners.contains(file)) decide(owner, name);
+    if (m_owners[file] != lost) continue;
+    krOS::AppOutput::getInstance().error(
+        "Fixed: a file was not found where it was expected, but one by the same name lies beside\n"
+        "  the model: %S\n  Using the found file.\n",
+        file);
+    return file;
+  }
+  return {};
+}
+
+// For all lost files at once, as for each one all names of the model are needed.
+void brought_files::decide(const model& owner, const IString& asked) {
+  const IString folder = owner.file.getFilenameBase();
+  kr::unordered_set<IString> shown;
+  kr::unordered_map<IString, path> lost;
+  lost[Filename(asked).getPath()] = waysIn(asked)->way;
+  forEachName(owner, [&](const IString& name) {
+    const std::optional<TwoWays> ways = waysIn(name);
+    const IString file = ways ? pathOfOne(*ways, name, folder) : name;
+    if (file.isEmpty())
+      lost[Filename(name).getPath()] = ways->way;
+    else
+      shown.insert(withoutLinks(Filename(file).isAbsolute() ? file : Filename::join(folder, file)));
+  });
+
+  kr::unordered_map<IString, IString> owners;
+  for (const auto& [place, way] : lost)
+    for (const IString& file : placesBeside(owner, way)) {
+      const auto known = m_owners.find(file);
+      const bool isShown = known == m_owners.end() && shown.contains(withoutLinks(file));
+      if (isShown) owners[file] = IString();
+      if (isShown || (known != m_owners.end() && known.value() != place)) continue;
+      if (const auto [entry, isNew] = owners.insert(file, place); !isNew) entry.value() = IString();
+      break;
+    }
+  for (const auto& [file, place] : owners) m_owners.insert(file, place);
+}
+
+IString chosenReference(const model& owner, const IString& name, brought_files& brought) {
   const std::optional<TwoWays> ways = waysIn(name);
   if (!ways) return name;
   IString file = pathOfOne(*ways, name, owner.file.getFilenameBase());
-  if (file.isEmpty()) file = foundBeside(owner, ways->way);
+  if (file.isEmpty()) file = brought.find(owner, name);
   return file.isEmpty() ? Filename(name).getPath() : file;
 }
 

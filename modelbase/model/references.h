@@ -1,6 +1,8 @@
 #pragma once
 
+#include "kr/unordered_map.h"
 #include "krString/IString.h"
+#include "krThread/Mutex.h"
 
 // How models name their parts and pictures. For the user: what was moved or copied together with a
 // model is taken from its new place, anything else from where it lay.
@@ -17,9 +19,30 @@ namespace krModelDefn {
 
 class model;
 
-// A name that tells both becomes the path that counts for the model; any other stays. If neither
-// way leads to a file, one with the same last steps may have been brought beside the model by hand.
-krString::IString chosenReference(const model& owner, const krString::IString& name);
+// The files that somebody has brought beside a model by hand, in place of lost ones with the same
+// last steps. But such a file may be what the model shows by another name, or stand for several
+// lost ones. Then it is taken for none.
+//
+// That is decided when a file is first seen there. So whoever sees a picture again may then choose
+// it for other materials, too.
+class brought_files {
+ public:
+  using IString = krString::IString;
+
+  // Of a name that tells both, if neither way leads to a file. Empty for none.
+  IString find(const model& owner, const IString& name);
+  void forget() { m_owners.clear(); }  // when the model lies elsewhere
+
+ private:
+  void decide(const model& owner, const IString& asked);
+
+  krThread::Mutex m_mutex;
+  kr::unordered_map<IString, IString> m_owners;  // where the lost file lay; empty if it's for none
+};
+
+// A name that tells both becomes the path that counts for the model; any other stays.
+krString::IString chosenReference(const model& owner, const krString::IString& name,
+                                  brought_files& brought);
 
 // The name of `file` for a model that is saved in `folder` and called it `oldName`. That stays,
 // letter by letter, if it tells only one thing and leads there. But a full path below the folder

@@ -94,24 +94,59 @@ TEST(references, WhatMovesWithTheModelIsTakenFromItsNewPlaceAndAllElseFromWhereI
   }
 }
 
-TEST(references, AnotherMaterialsPictureOfTheSameNameDoesNotTakeALostOnesPlace) {
-  for (const bool isOtherShown : {true, false}) {
+TEST(references, ABroughtPictureIsTakenUnlessItIsAnothersAndMayThenBeChosenElsewhere) {
+  const struct {
+    const char* what;
+    bool isSeen, isChosen;
+    const char *first, *second;
+  } cases[] = {
+      {"brought by hand", true, false, "GIF8 fir", ""},
+      {"and then chosen for another material", true, true, "GIF8 fir", "GIF8 fir"},
+      {"another material's picture", false, true, "missing", "GIF8 fir"},
+  };
+  for (const auto& c : cases) {
     const Office office;
     office.paint("library", "oak");
     office.make("car/top.tpf", "library");
     office.remove("library");
     office.paint("car", "fir");
     const kr::Reference<model> m = readModel(office.path("car/top.tpf"));
-    if (isOtherShown) addTexturedMaterial(*m, u"wood.png");
+    const auto shown = [&] {
+      std::string pictures;
+      forEachFileChannel(*m, [&](auto& channel) { pictures += pictureOf(*m, channel); });
+      return pictures;
+    };
+    EXPECT_TRUE(!c.isSeen || shown() == c.first) << c.what;
+    if (c.isChosen) addTexturedMaterial(*m, u"wood.png");
+    const std::string both = std::string(c.first) + c.second;
+    EXPECT_EQ(shown(), both) << c.what;
     ASSERT_TRUE(save(*m, office.path("car/top.tpf")) && save(*m, office.path("sent"), kPackage));
-    std::string shown;
-    forEachFileChannel(*m, [&](auto& channel) { shown += pictureOf(*m, channel); });
-    EXPECT_EQ(shown, isOtherShown ? "missingGIF8 fir" : "GIF8 fir");
+    EXPECT_EQ(shown(), both) << c.what;
     office.paint("library", "oak");  // as when a drive is back
-    EXPECT_EQ(pictureOf(*m, *static_cast<file_texture_colour_channel*>(
-                                m->style.getSurfaceMaterial(0)->getBumpMap())),
-              isOtherShown ? "GIF8 oak" : "GIF8 fir");
+    const std::string first = c.isSeen ? c.first : "GIF8 oak";
+    EXPECT_EQ(shown(), first + c.second) << c.what;
   }
+}
+
+// It can't be told which one was brought, and a wrong one would be saved as the right one.
+TEST(references, OneFileIsNotTakenForSeveralLostOnesNorIfTheModelKnowsItAsAnother) {
+  const Office office;
+  office.paint("car", "fir");
+  office.paint("car/pics", "elm");
+  ASSERT_TRUE(save(*modelShowing({}), office.path("car/wheel.tpf")));
+  const IString lost = office.path("car/././../");
+  const IString part = lost + u"a/wheel.tpf";
+  const kr::Reference<model> m = modelShowing({part.asWChar(), u"wheel.tpf"});
+  m->file.setFilename(office.path("car/top.tpf"));
+  std::string shown;
+  for (const IString& name : {lost + u"a/wood.png", lost + u"b/wood.png", lost + u"c/pics/wood.png",
+                              IString(u"pics/wood.png")})
+    addTexturedMaterial(*m, name.asWChar());
+  forEachFileChannel(*m, [&](auto& channel) { shown += pictureOf(*m, channel) + " "; });
+  EXPECT_EQ(shown, "missing missing missing GIF8 elm ");
+  const auto parts = m->sceneGraph.getExternalShapes();
+  EXPECT_FALSE(parts[0]->loadExternalModel());
+  EXPECT_TRUE(parts[1]->loadExternalModel());
 }
 
 // As file dialogs give them, or as hosts join them.

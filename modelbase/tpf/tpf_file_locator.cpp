@@ -3,6 +3,7 @@
 #include <fcntl.h>
 
 #include <algorithm>
+#include <filesystem>
 
 #include "io/BufferedStream.h"
 #include "io/PackageFile.h"
@@ -114,8 +115,10 @@ bool tpf_file_locator::reserve(const IString& path) {
 }
 
 tpf_file_locator::~tpf_file_locator() {
+  std::error_code error;  // with one, the size isn't 0
   for (const IString& path : m_reservedPaths)
-    if (ioBufferedStream::fileSize(path) == 0) krOS::fileDelete(path);
+    if (std::filesystem::file_size(krOS::systemPath(path).asChar(), error) == 0)
+      krOS::fileDelete(path);
 }
 
 tpf_logical_file tpf_file_locator::claim(const IString& path, bool isThere) {

@@ -34,6 +34,11 @@ IString nameOfModel(const model& source, const IString& otherwise) {
   return name.replace(u"\n", u"_").replace(u"\r", u"_");
 }
 
+// Also one that can't be read now, as without the rights.
+bool isPictureThere(const IString& path) {
+  return krOS::openPicture(path) || (errno != ENOENT && errno != ENOTDIR && errno != EINVAL);
+}
+
 IString nameForMessages(const model& source) {
   return source.file.isFilenameSet() ? source.file.getModelLocation() : u"model";
 }
@@ -445,7 +450,9 @@ bool tpf_write_model::copyExternalFileTextures(model& source, SavedModel& saved)
     well = copyFile(original, copy);
     if (copy.newName.isEmpty()) {
       ++numErrors;
-      return rename(nameOfMissing(channel.getFilename(), original));
+      return rename(isPictureThere(original.name)
+                        ? referenceFrom(source, channel.getFilename(), folder)
+                        : nameOfMissing(channel.getFilename(), original));
     }
     rename(nameOfSaved(channel.getFilename(), original, copy, folder));
     m_index.addTexture(saved.file.newName, copy.newName);

@@ -5,6 +5,7 @@
 #include <charconv>
 #include <cmath>
 #include <cstring>
+#include <exception>
 #include <vector>
 
 ioWriteContext::~ioWriteContext() {
@@ -84,9 +85,11 @@ void ioWriteContext::startSubPacket() {
   startGroup();
 }
 
+// An exception may pass a group in which it has left a packet open.
 void ioWriteContext::endSubPacket() {
-  KR_CHECK(m_packet && m_packet->chunks.size() > 1);
-  endChunk(false);
+  const bool hasGroup = m_packet && m_packet->chunks.size() > 1;
+  KR_CHECK(hasGroup || std::uncaught_exceptions() > 0);
+  if (hasGroup) endChunk(false);
 }
 
 void ioWriteContext::startChunk() {

@@ -466,6 +466,24 @@ TEST_F(PacketTest, WrongTagsAndCountsGiveZeros) {
   }
 }
 
+TEST(ioWriteContext, AnExceptionMayPassAllThatIsOpen) {
+  struct Group {
+    explicit Group(ioWriteContext& to) : to(to) { to.startSubPacket(); }
+    ~Group() { to.endSubPacket(); }
+    ioWriteContext& to;
+  };
+  ioPacketRegistry registry(false);
+  registry.supportedType(new ioPacketType("a"));
+  const std::unique_ptr<ioHashContext> context(ioHashContextAlloc(&registry));
+  const auto writeInPart = [&] {
+    context->startPacket("a", nullptr);
+    const Group outer(*context), middle(*context), inner(*context);
+    context->startPacket("a", nullptr);
+    throw 1;
+  };
+  EXPECT_THROW(writeInPart(), int);
+}
+
 TEST(ioHashContext, TellsOfContentWhateverItsOrder) {
   const int red = 1, blue = 2, copy = 1;
   const auto write = [](ioHashContext& to, const char* type, const int* object,

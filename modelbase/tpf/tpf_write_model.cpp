@@ -598,8 +598,10 @@ bool tpf_write_model::putFilesInPlace() {
 // Afterwards all is as if the models had been read from the new files, each from the last one that
 // it was written to.
 void tpf_write_model::adoptNewFiles() {
+  kr::unordered_set<const model*> named;
+  for (int i = m_saved.size() - 1; i >= 0; --i)
+    if (named.insert(m_saved[i]->source.get()).second) m_saved[i]->names.adopt();
   for (const SavedModel* const saved : m_saved) {
-    saved->names.adopt();
     model_file& file = saved->source->file;
     const bool isMaster = saved == &m_master;
     const IString& path = isMaster ? m_filename : saved->file.path;

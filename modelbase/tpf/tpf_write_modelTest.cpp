@@ -462,6 +462,26 @@ TEST(tpf_write_model, WhoLooksAtAPartIsNotInTheWayOfWhoEditsIt) {
   }
 }
 
+// Its names there start in different folders.
+TEST(tpf_write_model, AModelInThePlacesOfTwoPartsKeepsItsPicture) {
+  const TestFolder folder;
+  krOS::Filename(folder.path(u"a")).makeDir();
+  krOS::writeFile(folder.path(u"wood.png"), "GIF8 oak");
+  krOS::writeFile(folder.path(u"a/wood.png"), "GIF8 another");
+  const kr::Reference<model> top = modelShowing({u"wheel.tpf", u"a/wheel.tpf"}), wheel = new model;
+  top->file.setFilename(folder.path(u"top.tpf"));
+  wheel->file.setFilename(folder.path(u"new.tpf"));
+  const auto* const picture = addTexturedMaterial(*wheel, u"wood.png");
+  for (const auto& shape : top->sceneGraph.getExternalShapes())
+    shape->associateNewModel(wheel.get());
+  for (int time : {0, 1}) {
+    tpf_write_model writer(top.get(), folder.path(u"top.tpf"));
+    writer.setSaveExternalModels(true);
+    ASSERT_TRUE(writer.perform());
+    EXPECT_EQ(pictureOf(*wheel, *picture), "GIF8 oak") << time;
+  }
+}
+
 // There its file will get other names for its pictures.
 TEST(tpf_write_model, WhoLooksAtAPartInAMovedProjectCanSaveAsOftenAsHeLikes) {
   const TestFolder folder;

@@ -108,6 +108,13 @@ std::optional<double> findPlane(const RenderNodeList& nodes, int axis) {
   return (median + (below >= above ? nextBelow : nextAbove)) / 2;
 }
 
+void collect(BSPCell& cell, std::vector<AutoPtr<ARenderNode>>& nodes) {
+  for (int i = 0; i < cell.Items().Size(); ++i)
+    if (ARenderNode* node = cell.Items().At(i)) nodes.emplace_back(node);
+  for (const int i : {0, 1})
+    if (BSPCell* child = cell.Child(i)) collect(*child, nodes);
+}
+
 }  // namespace
 
 BSPCell::~BSPCell() = default;
@@ -122,12 +129,23 @@ IWorldIterator* BSPCell::GetIterator(ESceneFilter filter) {
 }
 
 void BSPCell::Changed() {
-  mMergedValid = false;
-  for (BSPCell* cell = this; cell; cell = cell->mParent) cell->mBoxValid = false;
+  for (BSPCell* cell = this; cell; cell = cell->mParent)
+    cell->mMergedValid = cell->mBoxValid = false;
 }
 
+// Where few nodes are left in its parts, the cell takes them back: the small cells of a large scene
+// would leave nothing to merge in the one that follows it.
 void BSPCell::Merge() {
   mMergedValid = true;
+  if (mChildren[0] && Count() < int(msMeanWidthMinCellCapacity)) {
+    std::vector<AutoPtr<ARenderNode>> nodes;
+    collect(*this, nodes);
+    for (auto& child : mChildren) child.reset();
+    for (ARenderNode* node : nodes) {
+      mItems.Add(node);
+      if (mPlaces) (*mPlaces)[node] = this;
+    }
+  }
   mMerged = mergeNodes(mItems, mKey);
 }
 

@@ -260,6 +260,29 @@ TEST(Scene, CellsStaySmallWhereTheirNodesCanBeParted) {
   }
 }
 
+// What one scene leaves of its cells must not part the nodes of the next one.
+TEST(Scene, ASmallSceneIsMergedAlsoAfterALargeOne) {
+  const AutoPtr<LODConsolidatedWorld> world(new LODConsolidatedWorld);
+  const AutoPtr<SimpleMesh> shape(box());
+  const AutoPtr<EffectInstance> look(solid(1, 1, 1));
+  const auto show = [&](int side) {
+    std::vector<AutoPtr<GeometryNode>> nodes;
+    for (int i = 0; i < side * side; ++i) {
+      const float x = float(i % side) / float(side), y = float(i / side) / float(side);
+      world->AddNode(nodes.emplace_back(node(shape, look, {100 * x, 100 * y, 0})));
+    }
+    return nodes;
+  };
+  const auto large = show(60);
+  EXPECT_LT(seen(u"DrawFilterAgent", world).size(), 100u);
+  const auto small = show(9);
+  for (const auto& node : large) world->RemoveNode(node);
+  EXPECT_EQ(seen(u"DrawFilterAgent", world).size(), 1u);
+  EXPECT_EQ(seen(u"ConsolidationFilterAgent", world).size(), small.size());
+  for (const auto& node : small) EXPECT_TRUE(world->RemoveNode(node));
+  EXPECT_EQ(world->Count(), 0);
+}
+
 // A world is reset by walking it and removing its nodes.
 TEST(Scene, NodesMayChangeAndGoDuringAWalk) {
   device();

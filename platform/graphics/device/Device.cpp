@@ -81,10 +81,12 @@ void AVirtualDevice::Clear(int flags, const vec4<float>& color, float depth, int
   mData->mDepthStencil.current = states.Acquire(DepthStencilValues{});
   mData->mBlend.current = states.Acquire(BlendValues{});
   mData->ApplyStates();
-  if (flags & kClearColor)
-    for (int i = 0; i < BoundTargets::kColors; ++i)
-      if (mData->mTargets.Color(i)) glClearBufferfv(GL_COLOR, i, &color.x);
-  if (flags & kClearDepth) glClearBufferfi(GL_DEPTH_STENCIL, 0, depth, stencil);
+  // All at once: a driver may fill each part of a target by a draw of its own.
+  glClearColor(color.x, color.y, color.z, color.w);
+  glClearDepthf(depth);
+  glClearStencil(stencil);
+  glClear((flags & kClearColor ? GL_COLOR_BUFFER_BIT : 0) |
+          (flags & kClearDepth ? GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT : 0));
   mData->mScissor = scissor;
   mData->mRasterizer.current = oldRasterizer;
   mData->mDepthStencil.current = oldDepth;

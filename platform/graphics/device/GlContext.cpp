@@ -7,6 +7,7 @@
 #include <xcb/xcb.h>
 // clang-format on
 
+#include <cstdlib>
 #include <span>
 #include <utility>
 
@@ -47,9 +48,20 @@ EGLSurface makeSurface(EGLDisplay display, unsigned long window) {
   return EGL_NO_SURFACE;
 }
 
+// Mesa's software driver takes up to 36 MB for the triangles of a part of a frame, and frees it
+// after that. The C library would give it back to the kernel and get cleared pages for the next
+// part, which takes longer than to draw dense meshes. It keeps twice the size of the largest block
+// that was freed. Unlike mallopt, this leaves a host's own settings alone.
+void keepFreedMemory() {
+  constexpr std::size_t kLargest = (32 << 20) - (64 << 10);  // larger ones don't count
+  void* volatile block = std::malloc(kLargest);              // untouched, so it takes no memory
+  std::free(block);
+}
+
 }  // namespace
 
 GlContext::GlContext(void* window) {
+  keepFreedMemory();
   const char* displayName = nullptr;
   // This display is never closed. It also keeps the driver loaded, which loses memory each time it
   // is unloaded with the display of a window.

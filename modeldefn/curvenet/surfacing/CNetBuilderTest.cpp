@@ -476,8 +476,8 @@ TEST(FaceSplit, ATriangleMayHaveAHalfRoundSide) {
 TEST(FaceSplit, StraightSeamsAndArcsMakeACone) {
   const auto rim = [](const Vec& p) { return Vec(std::cos(p.x), std::sin(p.x), 0); };
   const Vec tip(0, 0, 2.5);
-  for (int gores : {1, 3, 5}) {
-    const double angle = 2 * kPi / std::max(gores, 3);
+  for (int gores : {1, 2, 3, 5}) {
+    const double angle = gores == 1 ? 2 : 2 * kPi / gores;
     Topology topology;
     CNetCrvTopo::Vertex* top = topology.createVertex(krLinear::Point() + tip);
     std::vector<CNetCrvTopo::Vertex*> feet;

@@ -134,6 +134,22 @@ bool isSmoothAt(const CNetVertexInfo* vertex) {
   return vertex->Splines() > 2 && vertex->CalculateNormal();
 }
 
+// Whether a sheet goes on smoothly behind a side of a face, at one end of that: `along` leads from
+// there into the side, `inwards` along the face's other side.
+bool goesOnBehind(const CNetVertexInfo* end, const Vec& along, const Vec& inwards) {
+  constexpr double kLeastSine = 0.087;  // 5 degrees; the rim of a cone only goes on along itself
+  if (!isSmoothAt(end)) return false;
+  const Vec up = unit(cross(along, inwards));
+  for (const nq_spline* curve : end->SplineList()) {
+    const Interval domain = domainOf(curve);
+    const CurvePoint a = evaluate(curve, domain.t0), b = evaluate(curve, domain.t1);
+    const bool startsHere = distance(a.point, end->Position()) < distance(b.point, end->Position());
+    const Vec away = unit(startsHere ? a.derivative : -b.derivative);
+    if (cross(unit(along), away) * up < -kLeastSine) return true;
+  }
+  return false;
+}
+
 // The side that starts at the tip of a cone, if the face has one: there two sides are straight,
 // compared with how far the third one leaves their plane.
 //
@@ -155,8 +171,10 @@ std::optional<int> findTip(const CNetFaceInfo& face, const std::vector<OwnedSpli
     if (normal == Vec() || bulge < kFlat * lengthOf(base) ||
         sag > (isAlone ? kStraight : kNearlyStraight) * bulge)
       continue;
-    const bool isSmooth =
-        isAlone ? isSmoothAt(corner(1)) && isSmoothAt(corner(2)) : isSmoothAt(corner(0));
+    const auto slope = [](const nq_spline* side, double t) { return evaluate(side, t).derivative; };
+    const bool isSmooth = isAlone ? goesOnBehind(corner(1), slope(base, 0), -slope(out, 1)) &&
+                                        goesOnBehind(corner(2), -slope(base, 1), slope(back, 0))
+                                  : isSmoothAt(corner(0));
     return isSmooth ? std::nullopt : std::optional(i);
   }
   return {};

@@ -17,9 +17,11 @@ namespace krGeom {
 // with hardly a gap. A sheet before the back of another, or of its own next turn, is thickened up
 // to there at most. The copy of a bowl whose radius is less than the distance may stand above its
 // rim like a dome. Outwards, places between fins of different heights, or whose sides lean by more
-// than 18 degrees, may be enclosed twice, and count so in the volume. Along rims that are rough, as
-// where a scan was cut, the result may cross itself: MeshRepair mends that, turned outward and with
-// checkSelfIntersection(true). The mesh and what was derived from it are referred to.
+// than 18 degrees, may be enclosed twice, and count so in the volume. Edges and corners sharper
+// than 10 degrees are cut off there, and the sides beside them are too thin. Along rims that are
+// rough, as where a scan was cut, the result may cross itself: MeshRepair mends that, turned
+// outward and with checkSelfIntersection(true). The mesh and what was derived from it are referred
+// to.
 //
 // A corner has one copy. Where a rounded edge ends in it, as at the feet of a duct that goes over
 // from square to round, that lies up to 1.4 distances away, and long triangles are too thick over

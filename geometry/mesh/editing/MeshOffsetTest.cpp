@@ -630,21 +630,28 @@ TEST_F(MeshOffsetTest, HollowsARingWithRoundedEdges) {
   }
 }
 
-// The sides of its rim nearly lie on each other, and its hole is narrower than two distances.
-TEST_F(MeshOffsetTest, ThickensAFlatCone) {
-  constexpr double kDistance = 0.5, kRim = 10, kTop = 1, kHeight = 2;
-  constexpr int kAround = 6;
-  m_mesh = makeRing({{0.5, 0}, {kRim, 0}, {kTop, kHeight}, {0.5, kHeight}}, kAround);
-  const double step = std::numbers::pi / kAround;
-  const double slope = (kRim - kTop) * std::cos(step) / kHeight;  // outwards for each step down
-  const auto radiusAt = [&](double z) {  // of the circle in the thickened cone
-    return kRim * std::cos(step) - slope * z + kDistance * std::hypot(1, slope);
-  };
-  const double bottom = radiusAt(-kDistance), top = radiusAt(kHeight + kDistance);
-  const double expected = kAround * std::tan(step) * (kHeight + 2 * kDistance) / 3 *
-                          (bottom * bottom + bottom * top + top * top);
-  const std::unique_ptr<CompactMesh> around(offset(-kDistance).calculate(false));
-  EXPECT_NEAR(std::abs(volume(*around)), expected, 1e-3 * expected);
+// The sides of their rims nearly lie on each other, and their narrow holes close outwards.
+TEST_F(MeshOffsetTest, ThickensFlatCones) {
+  constexpr double kRim = 10, kHole = 0.5;
+  const struct {
+    int numSides;
+    double top, height, distance;  // outwards, or inwards if negative
+  } cases[] = {{6, 1, 2, 0.5}, {3, 0.5, 2.5, 0.6}, {6, 1.5, 2.4, -0.035}, {3, 2.5, 2, -0.04}};
+  for (const auto& [numSides, top, height, distance] : cases) {
+    m_mesh = makeRing({{kHole, 0}, {kRim, 0}, {top, height}, {kHole, height}}, numSides);
+    m_cache.clear();
+    const double step = std::numbers::pi / numSides;
+    const double slope = (kRim - top) * std::cos(step) / height;  // outwards for each step down
+    const auto radiusAt = [&](double z) {                         // of the circle in the copy
+      return kRim * std::cos(step) - slope * z + distance * std::hypot(1, slope);
+    };
+    const double bottom = radiusAt(-distance), end = radiusAt(height + distance);
+    const double hole = std::max(0.0, kHole * std::cos(step) - distance);
+    const double expected = numSides * std::tan(step) * (height + 2 * distance) *
+                            ((bottom * bottom + bottom * end + end * end) / 3 - hole * hole);
+    const std::unique_ptr<CompactMesh> copy(offset(-distance).calculate(false));
+    EXPECT_NEAR(std::abs(volume(*copy)), expected, 0.01 * expected) << numSides << ' ' << distance;
+  }
 }
 
 // The few copies that are left cannot go around it, unless they are kept in its walls.

@@ -433,21 +433,33 @@ class CopyBuilder {
                                   TopoMeshVertex d) {
       const double bend = normalOf(a, b, c) * normalOf(b, a, d);
       return bend < kSharp && bend < normalOf(d, c, a) * normalOf(c, d, b) &&
-             foldGain(a, b, c, d) >= 0;
+             foldGain(a, b, c, d) >= 0 && !isOwnEdge(a, b, c, d);
     };
     forEachBesideChanges([&](TopoMeshVertex copy) { swapAround(copy, isStraighter); });
   }
 
   // Whether the edge between a and b lies where it should, and the one between c and d would cut
-  // off part of the hollow there. Only looked at where there was a film, as folds tell little
-  // there.
-  bool cutsOff(TopoMeshVertex a, TopoMeshVertex b, TopoMeshVertex c, TopoMeshVertex d) const {
-    constexpr double kExact = 0.05;  // in distances
-    if (!tookFilm(a) && !tookFilm(b) && !tookFilm(c) && !tookFilm(d)) return false;
+  // off more of the hollow there than is allowed, in distances.
+  bool cutsOff(TopoMeshVertex a, TopoMeshVertex b, TopoMeshVertex c, TopoMeshVertex d,
+               double most) const {
+    constexpr double kExact = 0.05;
     const auto excess = [&](TopoMeshVertex from, TopoMeshVertex to) {
       return m_surface.footOf(combine(from.point(), to.point())).gap - 1;
     };
-    return excess(c, d) > kExact && std::abs(excess(a, b)) < kExact;
+    return excess(c, d) > most && std::abs(excess(a, b)) < kExact;
+  }
+
+  // Whether the edge between a and b is a sharp one that the surface has itself, as the rim of a
+  // flat cone: then the one between c and d leads through the body, or far from it.
+  bool isOwnEdge(TopoMeshVertex a, TopoMeshVertex b, TopoMeshVertex c, TopoMeshVertex d) const {
+    constexpr double kLeast = 0.9;    // in distances
+    constexpr double kMostCut = 0.2;  // at 0.05 teeth stay below ridges of coarse ground
+    const auto isUnchanged = [&](TopoMeshVertex copy) {
+      return !isInWall(copy) && m_changes[originalOf(copy)] == 0;
+    };
+    if (!isUnchanged(a) || !isUnchanged(b)) return false;
+    const OffsetSurface::Foot foot = m_surface.footOf(combine(c.point(), d.point()));
+    return !foot.isInside || foot.gap < kLeast || cutsOff(a, b, c, d, kMostCut);
   }
 
   // Swaps edges around a copy for shorter ones that are better, and returns whether there were any.
@@ -467,7 +479,10 @@ class CopyBuilder {
       const TopoMeshVertex a = e.firstVertex(), b = e.secondVertex();
       const TopoMeshVertex c = e.prev().firstVertex(), d = e.twin().prev().firstVertex();
       if (distance2(c.point(), d.point()) >= distance2(a.point(), b.point())) continue;
-      if (!isBetter(a, b, c, d) || cutsOff(a, b, c, d) || !m_mesh.swapEdge(e)) continue;
+      constexpr double kMostCut = 0.05;  // where there was a film, and folds tell little
+      const bool isUnsure = tookFilm(a) || tookFilm(b) || tookFilm(c) || tookFilm(d);
+      if (!isBetter(a, b, c, d) || (isUnsure && cutsOff(a, b, c, d, kMostCut))) continue;
+      if (!m_mesh.swapEdge(e)) continue;
       isChanged = true;
       for (const TopoMeshVertex corner : {a, b, c, d}) noteChange(corner);
     }

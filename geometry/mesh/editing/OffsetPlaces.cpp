@@ -182,7 +182,7 @@ class PlaceFinder {
       const std::optional<Point> closest = closestOn(t, place);
       const bool isBeyond = closest && distance(*closest, place) > farthest;
       const std::optional<OffsetPlane> middle = isBeyond ? middleBefore(t) : std::nullopt;
-      const bool isPast = middle && middle->miss(copy.way) < 0;
+      const bool isPast = middle && middle->miss(copy.way) < -kExact;  // not where they meet
       planes.append(isPast ? *middle : OffsetPlane{m_surface.normal(t)});
       isBetween |= isPast;
     }

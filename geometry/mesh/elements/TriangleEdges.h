@@ -30,6 +30,11 @@ inline int findEdge(const MeshTriangle& triangle, int a, int b) {
   return edge >= 0 ? edge : findDirectedEdge(triangle, b, a);
 }
 
+// In whatever order.
+inline bool haveSameVertices(const MeshTriangle& a, const MeshTriangle& b) {
+  return cornerOf(b, a[0]) >= 0 && cornerOf(b, a[1]) >= 0 && cornerOf(b, a[2]) >= 0;
+}
+
 inline bool repeatsVertex(const MeshTriangle& triangle) {
   return triangle[0] == triangle[1] || triangle[1] == triangle[2] || triangle[2] == triangle[0];
 }

@@ -244,10 +244,14 @@ bool Replacement::swapLongest(TopoMeshFace face) {
 }
 
 // Sorted by their vertices, then by their owners. Where what was short has gone, two triangles may
-// have closed on each other: without them, those beside them meet.
+// have closed on each other: without them, those beside them meet. The two sides of a leaf stay.
 std::vector<Replacement::Corner> Replacement::findCorners() const {
-  const auto isClosed = [](TopoMeshEdge edge) {
-    return edge.twin() && edge.twin().prev().firstVertex() == edge.prev().firstVertex();
+  const auto ownerOf = [this](TopoMeshEdge edge) {
+    return m_surface.getTriangles()[m_ownerOf[edge.face().hash()]];
+  };
+  const auto isClosed = [&](TopoMeshEdge edge) {
+    return edge.twin() && edge.twin().prev().firstVertex() == edge.prev().firstVertex() &&
+           !haveSameVertices(ownerOf(edge), ownerOf(edge.twin()));
   };
   std::vector<Corner> corners;
   for (TopoMeshFace face = m_topo.firstFace(); face; face = face.next()) {

@@ -57,14 +57,19 @@ bool BodyCells::liesIn(int cell, int body) const {
 }
 
 // Where there is less than nothing without a socket.
-bool BodyCells::hasLostMuch() const {
+std::set<int> BodyCells::findLost() const {
+  if (!m_woundWrongly.empty()) return {};
   double kept = 0, lost = 0;
+  std::set<int> bodies;
   for (const Cell& cell : m_cells) {
     const auto isIn = [this](const auto& winding) { return isSocket(winding.first); };
     if (cell.isSolid) kept += cell.volume;
-    if (cell.depth < 0 && std::ranges::none_of(cell.windings, isIn)) lost += std::abs(cell.volume);
+    if (cell.depth >= 0 || std::ranges::any_of(cell.windings, isIn)) continue;
+    lost += std::abs(cell.volume);
+    for (const auto& [body, winding] : cell.windings)
+      if (winding < 0) bodies.insert(body);
   }
-  return lost > kHardly * std::abs(kept);
+  return lost > kHardly * std::abs(kept) ? bodies : std::set<int>();
 }
 
 void BodyCells::findSolid(const std::function<int(int, int)>& countRests) {

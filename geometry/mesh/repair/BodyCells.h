@@ -42,7 +42,8 @@ class BodyCells {
   // Bodies that are inside out, but no sockets, as they lie mostly outside others. While there are
   // any, nothing else is right.
   const std::set<int>& woundWrongly() const { return m_woundWrongly; }
-  bool hasLostMuch() const;  // of bodies that cross themselves
+  // Bodies that cross themselves and are inside out behind that, if much of them would be lost.
+  std::set<int> findLost() const;
 
  private:
   struct Cell {

@@ -54,10 +54,6 @@ class Repeats {
   void findBorders(int edge);
   void findInnerVertices();
   bool isRepeated(int t) const { return m_next[t] != t && !m_pieces.isCollapsed(t); }
-  bool hasSameVertices(int t, int u) const {
-    return std::ranges::all_of(m_mesh.getTriangles()[t].vertices,
-                               [&](int v) { return cornerOf(m_mesh.getTriangles()[u], v) >= 0; });
-  }
   bool isInLarger(int triangle) const;
   std::vector<int> findCovers(const Piece& piece) const;
   bool isWoundLike(const Piece& piece, const Piece& other) const;
@@ -120,7 +116,8 @@ void Repeats::findBorders(int edge) {
     if (!piece.isOpen || !m_pieces.isOpen(side)) continue;
     bool isFree = true, isFlat = false;
     for (const int other : sides) {
-      const bool isCopy = hasSameVertices(side / 3, other / 3);
+      const MeshTriangle* const triangles = m_mesh.getTriangles();
+      const bool isCopy = haveSameVertices(triangles[side / 3], triangles[other / 3]);
       const bool isLarger = m_found[m_pieces(other / 3)].triangles.size() > piece.triangles.size();
       isFree = isFree && isCopy;
       isFlat = isFlat || (isLarger && (inward(other) - inward(side)).length2() < 1e-8);
@@ -296,13 +293,10 @@ bool separate(CompactMesh& mesh, const MeshPieces& pieces) {
 
 }  // namespace
 
-bool meshIsClosed(const CompactMesh& mesh, MeshSeams::Kind kind, bool* isCrowded) {
+bool meshIsClosed(const CompactMesh& mesh, MeshSeams::Kind kind) {
   const CompactMesh surface = meshJoinPlaces(mesh, MeshSeams(mesh, kind).join());
   MeshTriAdjTris neighbours;
   meshTriAdjTris(surface, neighbours);
-  const auto hasMany = [&](int t) { return neighbours.numTris(t) > 3; };
-  if (isCrowded)
-    *isCrowded = std::ranges::any_of(std::views::iota(0, surface.getNumTriangles()), hasMany);
   return meshBorderEdges(surface, neighbours).numSet() == 0;
 }
 

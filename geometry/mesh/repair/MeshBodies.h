@@ -5,9 +5,8 @@
 
 namespace krGeom {
 
-// Whether the surface has no border. It goes on over seams, and if wanted over cuts. It is crowded
-// if more than two triangles meet at one of its edges.
-bool meshIsClosed(const CompactMesh& mesh, MeshSeams::Kind kind, bool* isCrowded = nullptr);
+// Whether the surface has no border. It goes on over seams, and if wanted over cuts.
+bool meshIsClosed(const CompactMesh& mesh, MeshSeams::Kind kind);
 
 // Gives each body and sheet vertices of its own where it shares some with others, as in meshes from
 // STL files, and so makes it a surface. What is there twice goes first, but for the common walls of

@@ -34,6 +34,7 @@ class SideJoiner {
   void findLeaves(const MeshPieces& pieces);
   bool untangle(Sides sides);
   void rebuild();
+  void openCuts();
 
   bool isOpen(int side) const { return m_partners[side] < 0; }
   int fanOf(int corner) { return m_fans.find(corner); }
@@ -221,9 +222,27 @@ void SideJoiner::rebuild() {
   }
 }
 
+// Where sides have vertices of their own, though these agree.
+void SideJoiner::openCuts() {
+  const VertexChannels channels(m_mesh);
+  const int* const vertices = m_mesh.getTrianglesRaw();
+  bool isAny = false;
+  for (int side = 0; side < int(m_partners.size()); ++side) {
+    const int other = m_partners[side];
+    if (other < side) continue;
+    const bool alike = placeAt(side) == placeAt(other);
+    const int a = vertices[side], b = vertices[endOf(side)];
+    const int c = vertices[alike ? other : endOf(other)];
+    const int d = vertices[alike ? endOf(other) : other];
+    if ((a != c || b != d) && channels.agree(a, c) && channels.agree(b, d))
+      m_partners[side] = m_partners[other] = -1, isAny = true;
+  }
+  if (isAny) rebuild();
+}
+
 }  // namespace
 
-MeshPieces::MeshPieces(const CompactMesh& mesh) {
+MeshPieces::MeshPieces(const CompactMesh& mesh, MeshSeams::Kind kind) {
   const MeshPlaces places(mesh);
   gatherSides(meshJoinPlaces(mesh, places));
   SideJoiner joiner(mesh, places);
@@ -246,6 +265,7 @@ MeshPieces::MeshPieces(const CompactMesh& mesh) {
     for (const int edge : crowded) isTangled = joiner.untangle(sidesAt(edge)) || isTangled;
   }
   if (isTangled) joiner.rebuild();
+  if (kind == MeshSeams::kSeams && places.areShared()) joiner.openCuts();
 
   std::vector<int> numbers(mesh.getNumTriangles());
   for (int t = 0; t < mesh.getNumTriangles(); ++t) {

@@ -3,19 +3,20 @@
 #include <span>
 #include <vector>
 
+#include "geometry/mesh/connectivity/MeshPlaces.h"
 #include "krGeom/CompactMesh.h"
 
 namespace krGeom {
 
 // Which triangles bound the same body or sheet. At each edge they are joined in pairs, also over
-// seams, so that each piece is a surface with two sides and never more than two triangles at an
-// edge. Triangles with the same corners are no neighbours, and one whose corners are at one place
-// is a piece of its own.
+// seams and if wanted over cuts, so that each piece is a surface with two sides and never more than
+// two triangles at an edge. Triangles with the same corners are no neighbours, and one whose
+// corners are at one place is a piece of its own.
 //
 // Side 3 t + i of triangle t runs from its corner i to the next one.
 class MeshPieces {
  public:
-  explicit MeshPieces(const CompactMesh& mesh);
+  explicit MeshPieces(const CompactMesh& mesh, MeshSeams::Kind kind = MeshSeams::kSeamsAndCuts);
 
   int size() const { return m_size; }
   int operator()(int triangle) const { return m_pieceOf[triangle]; }  // in the order of the lowest

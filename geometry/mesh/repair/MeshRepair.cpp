@@ -128,9 +128,7 @@ bool MeshRepair::repair(int fault) {
       break;
     case MeshCharacteristics::kOriented:
       if (m_triedOrientation && !isMobiusStripRemovable()) return false;
-      if (!m_triedOrientation && meshIsClosed(*m_mesh, MeshSeams::kSeamsAndCuts) &&
-          meshSeparateBodies(*m_mesh))
-        break;
+      if (!m_triedOrientation && meshSeparateBodies(*m_mesh)) break;
       repairOrientation();
       break;
     case MeshCharacteristics::kNonIntersecting:
@@ -156,11 +154,7 @@ void MeshRepair::repairTriangles() {
 }
 
 void MeshRepair::unite() {
-  bool isCrowded = false;
-  const bool isToStayClosed = meshIsClosed(*m_mesh, MeshSeams::kSeams, &isCrowded);
-  // Flush sides of two bodies may share vertices, as they have the same normals. Only bodies that
-  // are told apart are united.
-  if (isCrowded && meshSeparateBodies(*m_mesh)) return;
+  const bool isToStayClosed = meshIsClosed(*m_mesh, MeshSeams::kSeams);
   m_triedUniting = true;
   m_triedOrientation = false;
   m_wasClosed = m_wasClosed || isToStayClosed;
@@ -225,7 +219,7 @@ void MeshRepair::repairOrientation() {
     m_mobiusTriangles = {};
 }
 
-// And the vertices that only they use. The mesh's selections stay.
+// Takes away the triangles and the vertices that only they use. The mesh's selections stay.
 void MeshRepair::deleteTriangles(const BitVector& triangles) {
   kr::vector<int> listed;
   for (int t = 0; t < triangles.size(); ++t) {

@@ -292,14 +292,16 @@ TEST(MeshRepair, BodiesThatAreInsideOutTakeAwayIfTheyLieMostlyInOthers) {
   }
 }
 
-// Nothing is turned there: the cavity is a body in which others take away.
+// Or only their shells are.
 TEST(MeshRepair, MirroredHollowPartsKeepTheirBosses) {
-  CompactMesh mesh = makeBoxes({{{4, 4, 4}, {0, 0, 0}, 0, true},
-                                {{2, 2, 2}, {1, 1, 1}},
-                                {{1, 1, 1.5}, {1.5, 1.5, 0.5}, 0, true}});
-  EXPECT_TRUE(uniteBodies(mesh));
-  EXPECT_EQ(countHoles(mesh), 0);
-  EXPECT_NEAR(volumeOf(mesh), -57, 1e-4);
+  for (const bool isBossMirrored : {true, false}) {
+    CompactMesh mesh = makeBoxes({{{4, 4, 4}, {0, 0, 0}, 0, true},
+                                  {{2, 2, 2}, {1, 1, 1}},
+                                  {{1, 1, 1.5}, {1.5, 1.5, 0.5}, 0, isBossMirrored}});
+    EXPECT_TRUE(uniteBodies(mesh)) << isBossMirrored;
+    EXPECT_EQ(countHoles(mesh), 0) << isBossMirrored;
+    EXPECT_NEAR(volumeOf(mesh), 57, 1e-4) << isBossMirrored;
+  }
 }
 
 // From one point, along an axis and as long as that.
@@ -350,51 +352,6 @@ TEST(MeshRepair, BodiesThatShareAnEdgeAreUnitedWithOthers) {
   EXPECT_NEAR(volumeOf(mesh), 17.25, 1e-4);
 }
 
-// They share corners, sides and whole triangles, as in a file that has only triangles.
-TEST(MeshRepair, BoxesOnAGridBecomeTheCellsThatTheyFill) {
-  std::mt19937 random(1);
-  for (int i = 0; i < 300; ++i) {
-    std::vector<Box> boxes(2 + i % 2);
-    std::set<std::array<int, 3>> cells;
-    for (Box& box : boxes) {
-      int low[3], size[3];
-      for (int axis = 0; axis < 3; ++axis) {
-        low[axis] = int(random() % 2);  // so none lies inside another
-        size[axis] = 1 + int(random() % (2 - low[axis]));
-      }
-      box = {{double(size[0]), double(size[1]), double(size[2])},
-             {double(low[0]), double(low[1]), double(low[2])}};
-      for (int cell = 0; cell < size[0] * size[1] * size[2]; ++cell)
-        cells.insert({low[0] + cell % size[0], low[1] + cell / size[0] % size[1],
-                      low[2] + cell / size[0] / size[1]});
-    }
-    CompactMesh mesh = makeBoxes(boxes);
-    krUtil::Progress progress;
-    meshCompact(mesh, progress);
-    bool isRepaired = false;
-    MeshRepair repair(mesh);
-    repair.checkSelfIntersection(true);
-    repair.repairAll(&isRepaired);
-    EXPECT_TRUE(isRepaired) << i;
-    EXPECT_EQ(countHoles(mesh), 0) << i;
-    EXPECT_NEAR(volumeOf(mesh), double(cells.size()), 1e-4) << i;
-  }
-}
-
-// Each shows a picture of its own, so that scraps between them couldn't be joined afterwards.
-TEST(MeshRepair, BodiesThatHardlyCrossAtACornerLeaveNoScraps) {
-  for (const double depth : {0., 1e-7, 3e-7, 1e-6}) {
-    CompactMesh mesh = makeBoxes(
-        {{{1, 1, 1}, {-1, -1, -1}}, {{1, 1, 1}, {0, 0, 0}}, {{0.5, 1, 1}, {depth, -0.5, -0.5}, 1}});
-    mesh.allocUVArray();
-    for (int v = 0; v < mesh.getNumVertices(); ++v) mesh.getUVs()[v] = {float(v / 8), 0};
-    EXPECT_TRUE(uniteBodies(mesh)) << depth;
-    const CompactMesh surface = meshJoinPlaces(mesh, MeshSeams(mesh).join());
-    EXPECT_TRUE(MeshCharacteristics(surface).checkManifold()) << depth;
-    EXPECT_EQ(countHoles(mesh), 0) << depth;
-  }
-}
-
 // So two bodies have vertices in common wherever their corners and sides agree.
 CompactMesh addNormals(const CompactMesh& boxes) {
   const int numCorners = 3 * boxes.getNumTriangles();
@@ -414,6 +371,51 @@ CompactMesh addNormals(const CompactMesh& boxes) {
   krUtil::Progress progress;
   meshCompact(mesh, progress);
   return mesh;
+}
+
+// They share corners, sides and whole triangles, as in a file that has only triangles; with
+// normals, those on flush sides.
+TEST(MeshRepair, BoxesOnAGridBecomeTheCellsThatTheyFill) {
+  std::mt19937 random(1);
+  for (int i = 0; i < 300; ++i) {
+    std::vector<Box> boxes(2 + i % 2);
+    std::set<std::array<int, 3>> cells;
+    for (Box& box : boxes) {
+      int low[3], size[3];
+      for (int axis = 0; axis < 3; ++axis) {
+        low[axis] = int(random() % 2);  // so none lies inside another
+        size[axis] = 1 + int(random() % (2 - low[axis]));
+      }
+      box = {{double(size[0]), double(size[1]), double(size[2])},
+             {double(low[0]), double(low[1]), double(low[2])}};
+      for (int cell = 0; cell < size[0] * size[1] * size[2]; ++cell)
+        cells.insert({low[0] + cell % size[0], low[1] + cell / size[0] % size[1],
+                      low[2] + cell / size[0] / size[1]});
+    }
+    CompactMesh welded = makeBoxes(boxes);
+    krUtil::Progress progress;
+    meshCompact(welded, progress);
+    for (CompactMesh mesh : {welded, addNormals(welded)}) {
+      SCOPED_TRACE(testing::Message() << i << (mesh.getNormals() ? " with normals" : ""));
+      EXPECT_TRUE(uniteBodies(mesh));
+      EXPECT_EQ(countHoles(mesh), 0);
+      EXPECT_NEAR(volumeOf(mesh), double(cells.size()), 1e-4);
+    }
+  }
+}
+
+// Each shows a picture of its own, so that scraps between them couldn't be joined afterwards.
+TEST(MeshRepair, BodiesThatHardlyCrossAtACornerLeaveNoScraps) {
+  for (const double depth : {0., 1e-7, 3e-7, 1e-6}) {
+    CompactMesh mesh = makeBoxes(
+        {{{1, 1, 1}, {-1, -1, -1}}, {{1, 1, 1}, {0, 0, 0}}, {{0.5, 1, 1}, {depth, -0.5, -0.5}, 1}});
+    mesh.allocUVArray();
+    for (int v = 0; v < mesh.getNumVertices(); ++v) mesh.getUVs()[v] = {float(v / 8), 0};
+    EXPECT_TRUE(uniteBodies(mesh)) << depth;
+    const CompactMesh surface = meshJoinPlaces(mesh, MeshSeams(mesh).join());
+    EXPECT_TRUE(MeshCharacteristics(surface).checkManifold()) << depth;
+    EXPECT_EQ(countHoles(mesh), 0) << depth;
+  }
 }
 
 TEST(MeshRepair, BodiesWithNormalsMayShareCorners) {
@@ -457,7 +459,8 @@ TEST(MeshRepair, AsksForNoMoreWhereBoardsTouchOnlyAfterwards) {
 }
 
 // Two pyramids, base to base, with a ring around them that crosses itself twice: the middle is
-// inside out, both ends are not. There a bar has its corners.
+// inside out, both ends are not. There a bar has its corners. As either the middle or the ends
+// would be lost, the pyramids stay as they are.
 TEST(MeshRepair, WhatComesOutOfATurnedBodyIsNotTurnedWithIt) {
   const double ring[][2] = {{-1, 1}, {1, 3}, {3, 3}, {5, 1}, {5, 3}, {3, 1}, {1, 1}, {-1, 3}};
   CompactMesh mesh = makeBoxes({{{5, 1, 1}, {-0.5, 1.5, -0.5}}});
@@ -469,8 +472,8 @@ TEST(MeshRepair, WhatComesOutOfATurnedBodyIsNotTurnedWithIt) {
     const int a = first + i, b = first + (i + 1) % 8;
     addTriangles(mesh, {{{a, b, first + 8}}, {{b, a, first + 9}}});
   }
-  uniteBodies(mesh);
-  EXPECT_GT(volumeOf(mesh), 20);  // the middle has that
+  EXPECT_FALSE(uniteBodies(mesh));
+  EXPECT_NEAR(volumeOf(mesh), 40. / 3 + 5, 1e-4);
 }
 
 TEST(MeshRepair, BodiesWithPicturesMayTouchAtAnEdge) {
@@ -643,6 +646,20 @@ TEST(MeshRepair, BodiesAndSheetsThatCrossStayWhole) {
   EXPECT_EQ(countHoles(mesh), 1);  // the sheet's border
   EXPECT_NEAR(volumeOf(mesh), volume, 1e-5 * volume);
   EXPECT_NEAR(areaOf(mesh), area, 1e-5 * area);
+}
+
+// As leaves do on the stems of plants. Each side has normals of its own.
+TEST(MeshRepair, LeavesOnABodyThatIsUnitedKeepBothSides) {
+  CompactMesh mesh = makeBoxes({{{4, 4, 4}, {0, 0, 0}}, {{4, 4, 4}, {2, 2, 2}}});
+  const int v = mesh.getNumVertices(), a = mesh.getTriangles()[0][1], b = mesh.getTriangles()[0][2];
+  mesh.resizeVertexArray(v + 1);
+  mesh.getVertices()[v] = {-3, -3, -3};
+  const double area = areaOf(mesh);
+  addTriangles(mesh, {{{a, b, v}}, {{b, a, v}}});
+  const double leaf = areaOf(mesh) - area;
+  mesh = addNormals(mesh);
+  EXPECT_TRUE(uniteBodies(mesh));
+  EXPECT_NEAR(areaOf(mesh), area - 24 + leaf, 1e-4);
 }
 
 TEST(MeshRepair, ThinDisksBecomeOneWithWhatTheyCutThrough) {

@@ -20,8 +20,6 @@
 #include <vector>
 
 #include "geometry/mesh/connectivity/MeshAdjacency.h"
-#include "geometry/mesh/connectivity/MeshComponents.h"
-#include "geometry/mesh/connectivity/MeshPlaces.h"
 #include "geometry/mesh/editing/MeshDelete.h"
 #include "geometry/mesh/elements/EdgeOrder.h"
 #include "geometry/mesh/elements/JoinedSets.h"
@@ -31,6 +29,7 @@
 #include "geometry/mesh/repair/BodyCells.h"
 #include "geometry/mesh/repair/GrowPieces.h"
 #include "geometry/mesh/repair/MeshOrient.h"
+#include "geometry/mesh/repair/MeshPieces.h"
 #include "geometry/mesh/repair/ReplaceByParts.h"
 #include "geometry/mesh/repair/SplitAtLines.h"
 #include "geometry/space/TouchingBoxes.h"
@@ -58,19 +57,40 @@ struct Piece {
   bool isThinner(double share) const { return std::abs(volume) <= share * area * std::sqrt(area); }
 };
 
+// The mesh with one vertex for all corners that hang together there, so that no two pieces share
+// any.
+CompactMesh makeSurface(const CompactMesh& mesh, const MeshPieces& pieces) {
+  std::vector<int> numbers(3 * mesh.getNumTriangles(), -1), vertices;
+  CompactMesh surface;
+  surface.resizeTriangleArray(mesh.getNumTriangles());
+  for (int corner = 0; corner < int(numbers.size()); ++corner) {
+    int& number = numbers[pieces.fanOf(corner)];
+    if (number < 0)
+      number = int(vertices.size()), vertices.push_back(mesh.getTrianglesRaw()[corner]);
+    surface.getTrianglesRaw()[corner] = number;
+  }
+  surface.resizeVertexArray(int(vertices.size()));
+  for (std::size_t i = 0; i < vertices.size(); ++i)
+    surface.getVertices()[i] = mesh.getVertices()[vertices[i]];
+  return surface;
+}
+
 class Union {
  public:
-  explicit Union(CompactMesh& mesh);
+  explicit Union(CompactMesh& mesh) : Union(mesh, MeshPieces(mesh, MeshSeams::kSeams)) {}
 
   bool unite();
   bool hasTouchingBodies();
 
  private:
+  Union(CompactMesh& mesh, const MeshPieces& pieces);
   void addToPiece(int t);
   bool isInClosedSurface(int t) const;
   std::vector<double> chooseShares() const;
   bool growWoundWrongly();
   void findLines();
+  void findLines(const BitVector& isWanted);
+  void findLinesOfBodies();
   bool leaveCrowdedSheets();
   bool leaveCrowdedLeaves(int firstCorner);
   bool leaveCrowded(const std::vector<int>& numbers, double most);
@@ -87,7 +107,7 @@ class Union {
   bool findCells(int first, BodyCells& cells, std::vector<int>& cluster);
   void chooseIn(const std::vector<int>& cluster, BodyCells& cells);
   void placeCells(const std::vector<int>& cluster, BodyCells& cells) const;
-  int countAround(const std::set<int>& skipped, const Point& p) const;
+  int countAround(const std::set<int>& skipped, const Point& p, bool withSheets = false) const;
   int countRests(const std::vector<int>& cluster, const BodyCells& cells, int body,
                  int socket) const;
 
@@ -113,11 +133,14 @@ class Union {
   bool m_isSound = true;
 };
 
-Union::Union(CompactMesh& mesh)
-    : m_mesh(mesh), m_surface(meshJoinPlaces(mesh, MeshSeams(mesh).join())) {
+Union::Union(CompactMesh& mesh, const MeshPieces& pieces)
+    : m_mesh(mesh), m_surface(makeSurface(mesh, pieces)), m_pieces(pieces.size()) {
   meshTriAdjTris(m_surface, m_neighbours);
-  m_pieces.resize(meshComponents(m_surface, m_neighbours, &m_pieceOf));
-  for (int t = 0; t < m_surface.getNumTriangles(); ++t) addToPiece(t);
+  for (int t = 0; t < m_surface.getNumTriangles(); ++t) {
+    m_pieceOf.append(pieces(t));
+    addToPiece(t);
+    if (pieces.isCollapsed(t)) m_pieces[pieces(t)].stays = true;
+  }
   const double thin = 5e-6 * meshReach(m_surface);  // its sides could grow through each other
   for (Piece& piece : m_pieces)
     piece.isBody = piece.isBody && std::abs(piece.volume) > thin * piece.area;
@@ -177,6 +200,32 @@ void Union::findLines() {
   for (int t = 0; t < isWanted.size(); ++t) {
     if (!pieceOf(t).stays) isWanted.setBit(t);
   }
+  findLines(isWanted);
+}
+
+// Only those between two bodies are sure to be there. That takes hardly any time where these are
+// apart.
+void Union::findLinesOfBodies() {
+  const double margin = 2e-6 * meshReach(m_surface);  // more than pieces grow
+  std::vector<Range3d> boxes(m_pieces.size()), others(m_pieces.size());
+  for (std::size_t i = 0; i < boxes.size(); ++i) {
+    if (m_pieces[i].isBody) boxes[i] = grown(m_pieces[i].box, margin);
+  }
+  forEachTouchingPair(boxes,
+                      [&](int i, int k) { others[i].unite(boxes[k]), others[k].unite(boxes[i]); });
+  BitVector isWanted(m_surface.getNumTriangles());
+  for (int t = 0; t < isWanted.size(); ++t) {
+    const Range3d& other = others[m_pieceOf[t]];
+    if (other.isUnbounded()) continue;
+    const MeshTriangle& corners = m_surface.getTriangles()[t];
+    Range3d box(m_places[corners[0]]);
+    for (const int v : corners.vertices) box.include(m_places[v]);
+    if (box.intersects(other)) isWanted.setBit(t);
+  }
+  findLines(isWanted);
+}
+
+void Union::findLines(const BitVector& isWanted) {
   m_lines.emplace(m_surface, m_places, isWanted);
   for (Piece& piece : m_pieces) piece.isCut = false;
   for (const CrossingLines::Line& line : m_lines->lines()) {
@@ -185,14 +234,16 @@ void Union::findLines() {
 }
 
 // What is inside out and lies in nothing else was wound wrongly. If nothing crosses it, it may just
-// have drawn back. Returns whether there were any.
+// have drawn back. A sheet that is nearly closed counts, too: there it is a cavity. Returns whether
+// there were any.
 bool Union::growWoundWrongly() {
   bool isAny = false;
   for (int i = 0; i < int(m_pieces.size()); ++i) {
     Piece& piece = m_pieces[i];
     if (!piece.isBody || piece.isCut || piece.grows) continue;
     const int corner = m_surface.getTriangles()[piece.triangles[0]][0];
-    if (countAround({i}, placeWithin(piece, corner)) == 0) piece.grows = isAny = true;
+    if (countAround({i}, placeWithin(piece, corner), true) == 0)
+      piece.grows = piece.isToTurn = isAny = true;
   }
   if (isAny) m_places = growPieces(m_surface, m_neighbours, m_pieceOf, chooseShares());
   return isAny;
@@ -238,7 +289,7 @@ bool Union::leaveCrowded(const std::vector<int>& numbers, double most) {
   return isAny;
 }
 
-// Turns bodies that are cut and inside out, with all that lies in them, so that cavities stay such.
+// Turns bodies that were wound wrongly, with all that lies in them, so that cavities stay such.
 // Returns whether there were any.
 bool Union::turnInsideOut() {
   std::vector<bool> isTurned(m_pieces.size());
@@ -376,7 +427,7 @@ void Union::linkParts() {
   }
 }
 
-// The triangles of bodies that hang together in a way that can't be.
+// The triangles of bodies that hang together in a way that can't be, or would lose much.
 std::vector<int> Union::choose() {
   linkParts();
   m_cellOf.assign(m_parts.size(), -1);
@@ -386,10 +437,12 @@ std::vector<int> Union::choose() {
   for (int part = 0; part < int(m_parts.size()); ++part) {
     if (m_cellOf[part] >= 0 || !pieceOf(m_parts[part].triangle).isBody) continue;
     BodyCells cells(m_volumes);
-    if (findCells(part, cells, cluster)) {
-      chooseIn(cluster, cells);
-    } else {
-      for (const int other : cluster) failed.push_back(m_parts[other].triangle);
+    const bool isGood = findCells(part, cells, cluster);
+    if (isGood) chooseIn(cluster, cells);
+    const std::set<int> lost = cells.findLost();
+    for (const int other : cluster) {
+      const int triangle = m_parts[other].triangle;
+      if (!isGood || lost.contains(m_pieceOf[triangle])) failed.push_back(triangle);
     }
   }
   return failed;
@@ -433,7 +486,6 @@ void Union::chooseIn(const std::vector<int>& cluster, BodyCells& cells) {
   placeCells(cluster, cells);
   cells.findSolid([&](int body, int socket) { return countRests(cluster, cells, body, socket); });
   for (const int piece : cells.woundWrongly()) m_pieces[piece].isToTurn = true;
-  if (cells.hasLostMuch()) m_isSound = false;
   for (const int part : cluster)
     m_isKept[part] = !cells.isSolid(m_cellOf[part]) && cells.isSolid(behind(part));
 }
@@ -462,10 +514,11 @@ void Union::placeCells(const std::vector<int>& cluster, BodyCells& cells) const 
 
 // How many bodies lie there but for the given ones. Those that are inside out take away only from
 // larger ones: in mirrored parts the cavity is what counts.
-int Union::countAround(const std::set<int>& skipped, const Point& p) const {
+int Union::countAround(const std::set<int>& skipped, const Point& p, bool withSheets) const {
   std::vector<std::pair<double, double>> around;  // volumes and windings
   for (int i = 0; i < int(m_pieces.size()); ++i) {
-    if (m_pieces[i].isBody && m_pieces[i].box.contains(p) && !skipped.contains(i))
+    const bool counts = (m_pieces[i].isBody || withSheets) && !skipped.contains(i);
+    if (counts && m_pieces[i].box.contains(p))
       around.emplace_back(std::abs(m_volumes[i]), windingOf(m_pieces[i], p));
   }
   std::ranges::sort(around, std::greater<>());
@@ -514,7 +567,7 @@ double Union::volumeOf(const TrianglePart& part, const Point& origin) const {
 
 bool Union::unite() {
   findLines();
-  if (growWoundWrongly()) findLines();
+  if (growWoundWrongly() && turnInsideOut()) return Union(m_mesh).unite();
   if (takeAwayTwins()) return Union(m_mesh).unite();
   if (leaveCrowdedSheets()) m_isSound = false, findLines();
   while (!m_lines->lines().empty()) {
@@ -538,8 +591,8 @@ bool Union::unite() {
 // corner, these enclose hardly any area.
 bool Union::hasTouchingBodies() {
   const double narrow = 1e-5 * meshReach(m_surface);  // some times wider than two that have grown
-  findLines();
-  if (growWoundWrongly()) findLines();
+  findLinesOfBodies();
+  if (growWoundWrongly()) findLinesOfBodies();
   JoinedSets loops;                                // of points
   std::map<int, std::pair<Vector, double>> areas;  // doubled, and the lengths around them
   const auto areBodies = [this](const CrossingLines::Line& line) {

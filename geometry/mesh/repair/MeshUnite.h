@@ -11,15 +11,16 @@ namespace krGeom {
 // cavity, a socket or a hole; else it is turned, with all that lies in it. So one that was wound
 // wrongly and lies mostly in another is taken for a socket, and a hole that is drawn mostly beyond
 // the surface for a plug. Nothing is taken away from what stands in a socket, like a bolt in its
-// hole. Mirrored parts, of which all is inside out, may stay so.
+// hole.
 //
 // So where hollow pipes cross, the wall of each stays in the other. For a free passage unite their
 // outsides, then their insides, and take these away at last.
 //
-// No two bodies may share an edge's vertices (meshSeparateBodies), or it couldn't be told which of
-// them lie before the surface.
+// Where a body passes through itself and is inside out behind that, this part goes. If that is more
+// than a thousandth of the volume, as of thin walls whose sides have changed places, the body stays
+// as it is instead.
 //
-// False if something crosses that had to stay so, or a part went that was inside out.
+// False if something crosses that had to stay so.
 bool meshUniteBodies(CompactMesh& mesh);
 
 // Whether bodies have more in common than an edge, so that uniting makes them one: sides that lie

@@ -484,6 +484,14 @@ nq_ob* content(nq_cpt*) { return nullptr; }
 nq_ob* content(nq_ccx*) { return nullptr; }
 nq_ob* content(nq_csx*) { return nullptr; }
 
+// At once in a ring: outlines of thousands of pieces ask for their end with each piece.
+const nq_spline* lastOf(const nq_spline* first) {
+  if (first && first->prev && first->prev->next == first) return first->prev;
+  const nq_spline* last = nullptr;
+  for (const nq_spline* s : nqi::Ring(first)) last = s;
+  return last;
+}
+
 }  // namespace
 
 int nq_count(const nq_ob* ob) {
@@ -510,8 +518,7 @@ int nq_domain(const nq_ob* ob, double* d) {
     }
     case NQ_K_CRV: {
       auto* c = static_cast<const nq_curve*>(ob);
-      const nq_spline* last = nullptr;
-      for (const nq_spline* s : nqi::Ring(c->first)) last = s;
+      const nq_spline* last = lastOf(c->first);
       if (!last || !last->end || !c->first->first) return -1;
       d[0] = *c->first->first->kn;
       d[1] = *last->end->kn;

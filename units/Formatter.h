@@ -60,7 +60,7 @@ class Formatter {
 
   // These getters cut a text that does not fit; a size of 0 writes nothing.
   void GetPositiveSign(char16_t* out, std::size_t size) const;
-  void SetPositiveSign(const char16_t* sign);
+  void SetPositiveSign(const char16_t* sign);  // none at first: "+0.02 mm" isn't read then
   void GetNegativeSign(char16_t* out, std::size_t size) const;
   void SetNegativeSign(const char16_t* sign);
   void GetNumberGroupSeparator(char16_t* out, std::size_t size) const;

@@ -13,7 +13,7 @@ namespace krScene {
 // all its patches that name each place but once, gets one texture; other groups and single meshes
 // get values at their vertices. Where normals are automatic, each piece gets the light of the side
 // that eyes see. Nodes of a clear material occlude nothing, so bake again when a configurator makes
-// one clear or opaque.
+// one clear or opaque, and when parts have moved: they take their darkness along.
 //
 // Set it up, call prepareData, then compute, all on the thread of the graph. Meanwhile one other
 // thread may ask for the progress, and cancel. Only one bake of the process runs at a time.

@@ -17,7 +17,8 @@
 // `clip_range` is the wanted part of the rail, 0 to 1. Beyond these the fillet is extended as far
 // as one of its sides goes, or goes on round a closed edge, up to the whole of it. Lengths below
 // NQ_tol_dist count as 0, so that has to suit the unit, too: a thousandth of its value for models
-// in metres.
+// in metres. A dist_tol below 50 NQ_tol_dist counts as that, which the header then holds: for parts
+// of a watch make NQ_tol_dist smaller.
 //
 // 1 built; 2 built, but outside the tolerances (see `max_dev`), across a stretch where the ball has
 // no place, or only on a part of the rail; 0 nothing had changed.

@@ -22,8 +22,8 @@
 //    the old edge are slivers, which nq_db_face frees, like the fillet's ends. If the shell's
 //    `face` is one of them, it must become another first.
 // 4. nq_sh_join_face_e puts in the fillet's face, and nq_n_sh_null_twin tells that no gap is left.
-//    Give it one and a half times the fillet's tolerance, which on curved sides the edges slightly
-//    exceed.
+//    Give it one and a half times the header's `dist_tol`, which may be more than was asked for.
+//    On curved sides the edges slightly exceed it.
 
 // New lists; null for a side without surfaces. With `join`, pieces that meet become one, up to
 // their corners. 0, -1 without a fillet, -10 aborted.

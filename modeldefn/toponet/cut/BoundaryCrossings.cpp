@@ -200,20 +200,23 @@ void intersectSplineWithFaceBoundaries(Face face, const nq_spline* spline, Cross
       points.erase(points.begin() + i - (points[i].gap < points[i - 1].gap));
 }
 
-kr::vector<Vertex> splitEdgesAt(Topology& topology, const Crossings& crossings) {
+kr::vector<Vertex> splitEdgesAt(Topology& topology, const Crossings& crossings,
+                                const std::vector<CurvePiece>& pieces) {
   kr::vector<Vertex> vertices(crossings.size());
-  kr::map<Edge, kr::vector<Edge>> pieces;
-  for (int i = 0; i < crossings.size(); ++i) {  // before splitting changes the edges' ends
+  std::set<int> ends;
+  for (const CurvePiece& piece : pieces) ends.insert({piece.from, piece.to});
+  kr::map<Edge, kr::vector<Edge>> partsOf;
+  for (int i : ends) {  // before splitting changes the edges' ends
     const Edge edge = crossings[i].coedge.edge();
     if (!crossings[i].isInterior()) vertices[i] = crossings[i].isStart() ? edge.v1() : edge.v2();
-    pieces[edge] = {edge};
+    partsOf[edge] = {edge};
   }
-  for (int i = 0; i < crossings.size(); ++i) {
-    kr::vector<Edge>& candidates = pieces[crossings[i].coedge.edge()];
-    for (int k = 0; k < candidates.size() && !vertices[i]; ++k) {
+  for (int i : ends) {
+    kr::vector<Edge>& parts = partsOf[crossings[i].coedge.edge()];
+    for (int k = 0; k < parts.size() && !vertices[i]; ++k) {
       Edge newEdge;
-      vertices[i] = splitEdge(topology, candidates[k], newEdge, crossings[i].point);
-      if (newEdge) candidates.append(newEdge);
+      vertices[i] = splitEdge(topology, parts[k], newEdge, crossings[i].point);
+      if (newEdge) parts.append(newEdge);
     }
   }
   return vertices;

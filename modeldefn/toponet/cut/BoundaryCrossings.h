@@ -35,9 +35,6 @@ void intersectSplineWithFaceBoundaries(Face face, const nq_spline* spline, Cross
 void intersectSplineWithFaceBoundaries(Face face, const nq_spline* spline, Crossings& points,
                                        double tolerance);
 
-// A vertex for each crossing, for which edges are split. Null where that fails.
-kr::vector<Vertex> splitEdgesAt(Topology& topology, const Crossings& crossings);
-
 // A curve in space and the same in the parameter plane of a face. Their parameters may differ.
 struct CurveOnSurface {
   SplineRef curve, uv;
@@ -51,6 +48,11 @@ struct CurvePiece : CurveOnSurface {
 // first.
 std::vector<CurvePiece> piecesBetween(const Crossings& crossings, const CurveOnSurface& whole,
                                       const krNQ::nqCompactSurface& surface, double tolerance);
+
+// A vertex for each crossing at which a piece ends, for which edges are split. Null for the others,
+// as the curve may only come near an edge, and where that fails.
+kr::vector<Vertex> splitEdgesAt(Topology& topology, const Crossings& crossings,
+                                const std::vector<CurvePiece>& pieces);
 
 // For a curve that crosses no edge: whether it lies in the face and somewhere clear of the edges.
 bool runsInside(Face face, const CurveOnSurface& piece, double tolerance);

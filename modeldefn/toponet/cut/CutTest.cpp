@@ -336,6 +336,7 @@ TEST(IntersectSurface, CutsCrossRightBesideASeam) {
       {"ball", ball, 0, {0.4, 0.0004, 0.3}, {0, 1, 0.4}, {-0.5, 0.4, 0.3}},
       {"can", can, 0, {1, 0.0007, 0.5}, {-1, -0.6, 0.4}, {-0.1, -0.9, 1}},
       {"cone", cone, 0, {0.5, 0.0005, 0.5}, {0.5, 0.5, 0.2}, {0.4, 0.6, -1}},
+      {"cone behind", cone, 0, {0.3, -0.0007, 0.7}, {-0.2, 0.8, -0.8}, {-0.3, -1, 0}},
   };
   for (const auto& c : cases) {
     const Solid solid = c.make();

@@ -223,13 +223,17 @@ void cutAlong(Topology& topology, const krLinear::Plane& plane, const CurveOnSur
               kr::vector<Face>& parts, double tolerance) {
   const Crossings crossings = crossingsOf(section, parts, tolerance);
   if (crossings.isEmpty()) return cutAround(topology, plane, section, parts, tolerance);
-  const kr::vector<Vertex> vertices = splitEdgesAt(topology, crossings);
   const krNQ::nqCompactSurface& surface = *parts[0].surface();
-  for (CurvePiece& piece : piecesBetween(crossings, section, surface, tolerance)) {
-    piece.uv = inDomain(piece.uv, surface);
+  const auto partWith = [&](const CurvePiece& piece) {
+    return std::ranges::find_if(parts, [&](Face f) { return runsInside(f, piece, tolerance); });
+  };
+  std::vector<CurvePiece> pieces = piecesBetween(crossings, section, surface, tolerance);
+  for (CurvePiece& piece : pieces) piece.uv = inDomain(piece.uv, surface);
+  std::erase_if(pieces, [&](const CurvePiece& piece) { return partWith(piece) == parts.end(); });
+  const kr::vector<Vertex> vertices = splitEdgesAt(topology, crossings, pieces);
+  for (const CurvePiece& piece : pieces) {
     const Vertex from = vertices[piece.from], to = vertices[piece.to];
-    const auto part =
-        std::ranges::find_if(parts, [&](Face f) { return runsInside(f, piece, tolerance); });
+    const auto part = parts.size() == 1 ? parts.begin() : partWith(piece);
     if (part == parts.end()) continue;
     const FaceCut cut{from, to, piece.curve, piece.uv};
     Face newFace;
@@ -256,12 +260,14 @@ void openAtPoles(Topology& topology, Face face, double tolerance,
     if (crossings.isEmpty() || !leadsAroundSurface(crossings.back().loop)) continue;
     const EdgeSplineIntersectionPoint& foot = crossings.back();
     const Loop around = foot.loop;
+    const double uvFoot = paramAtPoint(*section.uv, *surface, foot.point);
+    const CurvePiece piece{
+        {trimmedCopy(section.curve, foot.splineParam, domainOf(*section.curve).max),
+         trimmedCopy(section.uv, uvFoot, domainOf(*section.uv).max)},
+        0,
+        0};
     openAtPole(topology, around,
-               {splitEdgesAt(topology, {foot})[0],
-                {},
-                trimmedCopy(section.curve, foot.splineParam, domainOf(*section.curve).max),
-                trimmedCopy(section.uv, paramAtPoint(*section.uv, *surface, foot.point),
-                            domainOf(*section.uv).max)});
+               {splitEdgesAt(topology, {foot}, {piece})[0], {}, piece.curve, piece.uv});
   }
 }
 

@@ -60,7 +60,7 @@ Edge cutAcross(Topology& topology, Face face, const CurveOnSurface& iso, const C
     if (crossings[piece.from].isInterior() && std::ranges::count_if(coedgesOf(face), usesEdge) != 2)
       return {};
   }
-  const kr::vector<Vertex> vertices = splitEdgesAt(topology, crossings);
+  const kr::vector<Vertex> vertices = splitEdgesAt(topology, crossings, pieces);
   return cutFace(topology, face, {vertices[piece.from], vertices[piece.to], piece.curve, piece.uv},
                  newFace);
 }

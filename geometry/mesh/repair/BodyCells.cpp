@@ -72,9 +72,10 @@ std::set<int> BodyCells::findLost() const {
   return lost > kHardly * std::abs(kept) ? bodies : std::set<int>();
 }
 
-void BodyCells::findSolid(const std::function<int(int, int)>& countRests) {
+void BodyCells::findSolid(const std::function<int(int, int)>& countRests,
+                          const std::function<bool(int)>& comesOut) {
   for (Cell& cell : m_cells) cell.isSolid = cell.depth > 0;
-  measureSockets();
+  measureSockets(comesOut);
   if (!m_woundWrongly.empty()) return;
   std::vector<int> sockets;
   for (const auto& [socket, cells] : m_cellsIn) sockets.push_back(socket);
@@ -103,8 +104,9 @@ void BodyCells::keepInserts() {
 }
 
 // A socket takes away from what it lies in. That is nothing that stands in it: else a thin hollow
-// part that is inside out would be a socket in its own cavity.
-void BodyCells::measureSockets() {
+// part that is inside out would be a socket in its own cavity. A hole may go on through other
+// sockets if it comes out at an end; a rib across a cavity doesn't.
+void BodyCells::measureSockets(const std::function<bool(int)>& comesOut) {
   constexpr double kMostOutside = 0.49;  // what is half sunk in was wound wrongly
   for (int i = 0; i < int(m_cells.size()); ++i) {
     for (const auto& [socket, times] : m_cells[i].windings) {
@@ -117,14 +119,20 @@ void BodyCells::measureSockets() {
   if (m_cellsIn.empty()) return;
   const std::set<std::pair<int, int>> standing = findStanding();
   for (const auto& [socket, cells] : m_cellsIn) {
-    double outside = 0;
+    double outside = 0, beyond = 0;
     for (const int i : cells) {
-      int depth = m_cells[i].depth;
-      for (const auto& [body, winding] : m_cells[i].windings)
-        if (standing.contains({socket, body})) depth -= winding;
+      int depth = m_cells[i].depth, others = 0;
+      for (const auto& [body, winding] : m_cells[i].windings) {
+        if (standing.contains({socket, body}))
+          depth -= winding;
+        else if (isSocket(body) && body != socket)
+          others += winding;
+      }
       if (depth < 0) outside += m_cells[i].volume;
+      if (depth < others) beyond += m_cells[i].volume;
     }
-    if (outside > kMostOutside * -m_volumes[socket]) m_woundWrongly.insert(socket);
+    const double most = kMostOutside * -m_volumes[socket];
+    if (outside > most && (beyond > most || !comesOut(socket))) m_woundWrongly.insert(socket);
   }
 }
 
@@ -180,7 +188,7 @@ int BodyCells::findOwner(int socket, const std::function<int(int, int)>& countRe
 void BodyCells::findInserts(int socket, int owner) {
   std::map<int, double> volumes;
   for (const int i : m_cellsIn.at(socket)) {
-    if (!liesIn(i, owner) || isTaken(m_cells[i], owner, m_volumes[socket])) continue;
+    if (!liesIn(i, owner)) continue;
     for (const auto& [body, winding] : m_cells[i].windings) {
       if (!isSocket(body) && body != owner) volumes[body] += m_cells[i].volume;
     }

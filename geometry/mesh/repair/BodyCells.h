@@ -36,8 +36,10 @@ class BodyCells {
   // Once all are found: in which bodies the first one lies, and how many others are around them
   // all.
   void placeFirst(const Windings& windings, int numAround);
-  // Needs to know how many pieces of a body are left outside a socket.
-  void findSolid(const std::function<int(int body, int socket)>& countRests);
+  // Needs to know how many pieces of a body are left outside a socket, and whether a socket has an
+  // end where there is no body.
+  void findSolid(const std::function<int(int body, int socket)>& countRests,
+                 const std::function<bool(int socket)>& comesOut);
   bool isSolid(int cell) const { return m_cells[cell].isSolid; }
   // Bodies that are inside out, but no sockets, as they lie mostly outside others. While there are
   // any, nothing else is right.
@@ -54,7 +56,7 @@ class BodyCells {
   };
 
   bool isSocket(int body) const { return m_volumes[body] < 0; }
-  void measureSockets();
+  void measureSockets(const std::function<bool(int)>& comesOut);
   std::set<std::pair<int, int>> findStanding() const;
   int findOwner(int socket, const std::function<int(int, int)>& countRests) const;
   void findInserts(int socket, int owner);

@@ -209,6 +209,23 @@ TEST(MeshRepair, BodiesThatCrossBecomeOne) {
        makeBoxes(
            {{{5, 5, 5}, {0, 0, 0}}, {{3, 3, 3}, {1, 1, 1}, 0, true}, {{1, 1, 2}, {2, 2, 0.5}}}),
        99.5},
+      {"the same, the bar inside out",
+       makeBoxes({{{5, 5, 5}, {0, 0, 0}},
+                  {{3, 3, 3}, {1, 1, 1}, 0, true},
+                  {{1, 1, 2}, {2, 2, 0.5}, 0, true}}),
+       99.5},
+      {"a hole through a cavity",
+       makeBoxes({{{10, 10, 4}, {0, 0, 0}},
+                  {{6, 6, 2}, {2, 2, 1}, 0, true},
+                  {{4, 4, 4.5}, {3, 3, -0.25}, 0, true}}),
+       296},
+      {"a screw with its head in a wider end of the hole",
+       makeBoxes({{{12, 12, 10}, {0, 0, 0}},
+                  {{4, 4, 11}, {4, 4, -0.5}, 0, true},
+                  {{8, 8, 5.5}, {2, 2, 5}, 0, true},
+                  {{4, 4, 5.5}, {4, 4, 0}},
+                  {{8, 8, 1.5}, {2, 2, 5}}}),
+       1216},
   };
   for (const auto& [name, input, volume] : cases) {
     CompactMesh mesh = input;
@@ -292,15 +309,27 @@ TEST(MeshRepair, BodiesThatAreInsideOutTakeAwayIfTheyLieMostlyInOthers) {
   }
 }
 
-// Or only their shells are.
-TEST(MeshRepair, MirroredHollowPartsKeepTheirBosses) {
-  for (const bool isBossMirrored : {true, false}) {
-    CompactMesh mesh = makeBoxes({{{4, 4, 4}, {0, 0, 0}, 0, true},
-                                  {{2, 2, 2}, {1, 1, 1}},
-                                  {{1, 1, 1.5}, {1.5, 1.5, 0.5}, 0, isBossMirrored}});
-    EXPECT_TRUE(uniteBodies(mesh)) << isBossMirrored;
-    EXPECT_EQ(countHoles(mesh), 0) << isBossMirrored;
-    EXPECT_NEAR(volumeOf(mesh), 57, 1e-4) << isBossMirrored;
+// Such are rooms, to be seen from inside, and mirrored parts. But where only the walls of a hollow
+// part were mirrored, its boss would be lost.
+TEST(MeshRepair, WhatIsInsideOutStaysSoIfNothingCrossesIt) {
+  const Box top = {{2, 2, 0.5}, {4, 4, 1.5}}, leg = {{1, 1, 1}, {4.5, 4.5, 0.75}};
+  const Box shell = {{4, 4, 4}, {0, 0, 0}, 0, true}, cavity = {{3, 3, 3}, {0.5, 0.5, 0.5}};
+  const krLinear::Vector size(1, 1, 1.25), place(1.5, 1.5, 0.25);
+  const struct {
+    const char* name;
+    CompactMesh mesh;
+    double volume;
+  } cases[] = {
+      {"a room with a table", makeBoxes({{{10, 10, 3}, {0, 0, 0}, 0, true}, top, leg}), -297.25},
+      {"a box beside a table", makeBoxes({{{1, 1, 1}, {0, 0, 0}, 0, true}, top, leg}), 1.75},
+      {"a mirrored part with a boss", makeBoxes({shell, cavity, {size, place, 0, true}}), -38},
+      {"the same, but for the boss", makeBoxes({shell, cavity, {size, place}}), 38},
+  };
+  for (const auto& [name, input, volume] : cases) {
+    CompactMesh mesh = input;
+    EXPECT_TRUE(uniteBodies(mesh)) << name;
+    EXPECT_EQ(countHoles(mesh), 0) << name;
+    EXPECT_NEAR(volumeOf(mesh), volume, 1e-4) << name;
   }
 }
 

@@ -88,6 +88,7 @@ class Union {
   bool isInClosedSurface(int t) const;
   std::vector<double> chooseShares() const;
   bool growWoundWrongly();
+  const Piece* findMirroredCavity(const Piece& shell) const;
   void findLines();
   void findLines(const BitVector& isWanted);
   void findLinesOfBodies();
@@ -95,7 +96,10 @@ class Union {
   bool leaveCrowdedLeaves(int firstCorner);
   bool leaveCrowded(const std::vector<int>& numbers, double most);
   bool turnInsideOut();
+  std::vector<int> outermostCorners(const Piece& piece) const;
   bool liesIn(const Piece& piece, const Piece& body) const;
+  bool comesOut(const Piece& socket) const;
+  bool isInside(const Piece& body, const Point& p) const;
   Point placeWithin(const Piece& piece, int vertex) const;
   std::vector<int> findTwins();
   bool takeAwayTwins();
@@ -233,20 +237,40 @@ void Union::findLines(const BitVector& isWanted) {
   }
 }
 
-// What is inside out and lies in nothing else was wound wrongly. If nothing crosses it, it may just
-// have drawn back. A sheet that is nearly closed counts, too: there it is a cavity. Returns whether
-// there were any.
+// What is inside out and lies in nothing else was wound wrongly, or is a room. If nothing crosses
+// it, it may just have drawn back. A sheet that is nearly closed counts, too: there it is a cavity.
+// Returns whether there were any.
 bool Union::growWoundWrongly() {
   bool isAny = false;
   for (int i = 0; i < int(m_pieces.size()); ++i) {
     Piece& piece = m_pieces[i];
     if (!piece.isBody || piece.isCut || piece.grows) continue;
     const int corner = m_surface.getTriangles()[piece.triangles[0]][0];
-    if (countAround({i}, placeWithin(piece, corner), true) == 0)
-      piece.grows = piece.isToTurn = isAny = true;
+    if (countAround({i}, placeWithin(piece, corner), true) > 0) continue;
+    piece.grows = isAny = true;
+    piece.isToTurn = findMirroredCavity(piece);
   }
   if (isAny) m_places = growPieces(m_surface, m_neighbours, m_pieceOf, chooseShares());
   return isAny;
+}
+
+// The cavity of a hollow part that is inside out, if what stands in there isn't: it would be lost,
+// as if it lay in a solid body. In a room, to be seen from inside, no body fills so much and has
+// all the others in it.
+const Piece* Union::findMirroredCavity(const Piece& shell) const {
+  constexpr double kLeastFilled = 0.2;
+  std::vector<const Piece*> inner;
+  for (const Piece& piece : m_pieces) {
+    if (&piece != &shell && piece.isBody && shell.box.contains(piece.box)) inner.push_back(&piece);
+  }
+  if (inner.size() < 2) return nullptr;
+  std::ranges::sort(inner, std::greater<>(), &Piece::volume);
+  const Piece* const cavity = inner[0];
+  const auto isInCavity = [&](const Piece* piece) { return isInside(*cavity, piece->box.mid()); };
+  const bool isHollow = cavity->volume > -kLeastFilled * shell.volume && inner[1]->volume > 0 &&
+                        isInside(shell, cavity->box.mid()) &&
+                        std::ranges::all_of(inner, isInCavity);
+  return isHollow ? cavity : nullptr;
 }
 
 // Hundreds of leaves through each other would fall into millions of parts. Returns whether there
@@ -289,15 +313,18 @@ bool Union::leaveCrowded(const std::vector<int>& numbers, double most) {
   return isAny;
 }
 
-// Turns bodies that were wound wrongly, with all that lies in them, so that cavities stay such.
-// Returns whether there were any.
+// Turns bodies that were wound wrongly, with their cavities, so that these stay such: all that lies
+// in them, unless only the cavity was mirrored, too. Returns whether there were any.
 bool Union::turnInsideOut() {
   std::vector<bool> isTurned(m_pieces.size());
   for (std::size_t i = 0; i < m_pieces.size(); ++i) {
     const Piece& piece = m_pieces[i];
     if (!piece.isToTurn) continue;
+    const Piece* const cavity = findMirroredCavity(piece);
     for (std::size_t k = 0; k < m_pieces.size(); ++k) {
-      if (i == k || (m_pieces[k].isBody && liesIn(m_pieces[k], piece))) isTurned[k] = true;
+      const Piece& inner = m_pieces[k];
+      if (i == k || (cavity ? cavity == &inner : inner.isBody && liesIn(inner, piece)))
+        isTurned[k] = true;
     }
   }
   Array<int> turned;
@@ -308,24 +335,43 @@ bool Union::turnInsideOut() {
   return turned.size() > 0;
 }
 
-// Whether its outermost corners do, whichever way the two are wound. Where the body crosses itself
-// and so is wound the other way, they don't.
-bool Union::liesIn(const Piece& piece, const Piece& body) const {
-  if (!body.box.contains(piece.box.mid())) return false;
-  const auto isInside = [&](int vertex) {
-    const Point p = placeWithin(piece, vertex);
-    return body.box.contains(p) && windingOf(body, p) * (body.volume < 0 ? -1 : 1) > 0.5;
-  };
+// The first and the last one along each axis.
+std::vector<int> Union::outermostCorners(const Piece& piece) const {
   Array<int> corners;
   for (const int t : piece.triangles) {
     for (const int v : m_surface.getTriangles()[t].vertices) corners.append(v);
   }
+  std::vector<int> outermost;
   for (int axis = 0; axis < 3; ++axis) {
     const auto [low, high] =
         std::ranges::minmax_element(corners, {}, [&](int v) { return m_places[v][axis]; });
-    if (!isInside(*low) || !isInside(*high)) return false;
+    outermost.insert(outermost.end(), {*low, *high});
   }
-  return true;
+  return outermost;
+}
+
+// Whether its outermost corners do, whichever way the two are wound. Where the body crosses itself
+// and so is wound the other way, they don't.
+bool Union::liesIn(const Piece& piece, const Piece& body) const {
+  return body.box.contains(piece.box.mid()) &&
+         std::ranges::all_of(outermostCorners(piece), [&](int vertex) {
+           return isInside(body, placeWithin(piece, vertex));
+         });
+}
+
+// Whether one of its outermost corners is in no body, or flush in the side of one.
+bool Union::comesOut(const Piece& socket) const {
+  return std::ranges::any_of(outermostCorners(socket), [&](int vertex) {
+    const Point corner = m_surface.getVertices()[vertex].asPoint();
+    const Point beyond = corner + (corner - placeWithin(socket, vertex));
+    return std::ranges::none_of(m_pieces, [&](const Piece& body) {
+      return body.isBody && body.volume > 0 && isInside(body, beyond);
+    });
+  });
+}
+
+bool Union::isInside(const Piece& body, const Point& p) const {
+  return body.box.contains(p) && windingOf(body, p) * (body.volume < 0 ? -1 : 1) > 0.5;
 }
 
 // Beside the body's corner, further in than rounding can move it out of a side with which it is
@@ -484,7 +530,8 @@ void Union::chooseIn(const std::vector<int>& cluster, BodyCells& cells) {
     cells.addPart(m_pieceOf[m_parts[part].triangle], m_cellOf[part],
                   areaOf(m_parts[part]).length() / 2, volumeOf(m_parts[part], origin) / 6);
   placeCells(cluster, cells);
-  cells.findSolid([&](int body, int socket) { return countRests(cluster, cells, body, socket); });
+  cells.findSolid([&](int body, int socket) { return countRests(cluster, cells, body, socket); },
+                  [this](int socket) { return comesOut(m_pieces[socket]); });
   for (const int piece : cells.woundWrongly()) m_pieces[piece].isToTurn = true;
   for (const int part : cluster)
     m_isKept[part] = !cells.isSolid(m_cellOf[part]) && cells.isSolid(behind(part));
@@ -567,7 +614,10 @@ double Union::volumeOf(const TrianglePart& part, const Point& origin) const {
 
 bool Union::unite() {
   findLines();
-  if (growWoundWrongly() && turnInsideOut()) return Union(m_mesh).unite();
+  if (growWoundWrongly()) {
+    if (turnInsideOut()) return Union(m_mesh).unite();
+    findLines();
+  }
   if (takeAwayTwins()) return Union(m_mesh).unite();
   if (leaveCrowdedSheets()) m_isSound = false, findLines();
   while (!m_lines->lines().empty()) {

@@ -10,8 +10,11 @@ namespace krGeom {
 // A body that is inside out takes away from the others if more than half of it lies in them, like a
 // cavity, a socket or a hole; else it is turned, with all that lies in it. So one that was wound
 // wrongly and lies mostly in another is taken for a socket, and a hole that is drawn mostly beyond
-// the surface for a plug. Nothing is taken away from what stands in a socket, like a bolt in its
-// hole.
+// the surface for a plug. A hole may lead through a cavity. Nothing is taken away from what stands
+// in a socket, like a bolt in its hole.
+//
+// What nothing crosses stays inside out, like mirrored parts and rooms that are seen from inside. A
+// room is turned if furniture touches its walls.
 //
 // So where hollow pipes cross, the wall of each stays in the other. For a free passage unite their
 // outsides, then their insides, and take these away at last.

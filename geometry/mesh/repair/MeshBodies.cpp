@@ -58,6 +58,7 @@ class Repeats {
   std::vector<int> findCovers(const Piece& piece) const;
   bool isWoundLike(const Piece& piece, const Piece& other) const;
   bool isScrap(const Piece& piece) const;
+  bool hangsOnCorners(const Piece& piece) const;
   kr::vector<int> findSecondSide(const Piece& piece) const;
   bool liesInBody(const Piece& piece, int triangle) const;
   bool isNeedless(int piece) const;
@@ -75,7 +76,8 @@ class Repeats {
 
   const CompactMesh& m_mesh;
   const MeshPieces& m_pieces;
-  const Array<int> m_next;  // with the same vertices
+  const Array<int> m_next;          // with the same vertices
+  std::vector<int> m_numTriangles;  // at each vertex
   std::vector<Piece> m_found;
 };
 
@@ -83,6 +85,7 @@ Repeats::Repeats(const CompactMesh& mesh, const MeshPieces& pieces)
     : m_mesh(mesh), m_pieces(pieces), m_next(meshNextAlike(mesh)), m_found(pieces.size()) {
   const auto isAlone = [this](int t) { return !isRepeated(t); };
   if (std::ranges::all_of(std::views::iota(0, mesh.getNumTriangles()), isAlone)) return;
+  m_numTriangles.resize(mesh.getNumVertices());
   for (int t = 0; t < mesh.getNumTriangles(); ++t) measure(t);
   for (int edge = 0; edge < pieces.numEdges(); ++edge) findBorders(edge);
   findInnerVertices();
@@ -94,6 +97,7 @@ void Repeats::measure(int t) {
   const Point first = at(3 * piece.triangles[0]), a = at(3 * t);
   const Vector twiceArea = cross(at(3 * t + 1) - a, at(3 * t + 2) - a);
   const double sign = m_pieces.areWoundAlike(t, piece.triangles[0]) ? 1 : -1;
+  for (const int v : m_mesh.getTriangles()[t].vertices) ++m_numTriangles[v];
   if (t == piece.triangles[0]) piece.box.set(first);
   for (int i = 0; i < 3; ++i) piece.box.include(at(3 * t + i));
   piece.area += twiceArea.length() / 2;
@@ -188,6 +192,15 @@ bool Repeats::isScrap(const Piece& piece) const {
          piece.numFlat == piece.numHanging || piece.area < kNarrow * piece.hangingLength2;
 }
 
+// As a fold between two corners of a surface that goes on around both.
+bool Repeats::hangsOnCorners(const Piece& piece) const {
+  if (piece.triangles.size() != 1 || piece.numHanging > 0) return false;
+  int numCopies = 1;
+  anyCopy(piece.triangles[0], [&](int) { return ++numCopies, false; });
+  return std::ranges::count_if(m_mesh.getTriangles()[piece.triangles[0]].vertices,
+                               [&](int v) { return m_numTriangles[v] > numCopies; }) == 2;
+}
+
 // The other side of bodies that are drawn for both sides. If they touch, it may go around several
 // of them, and on around leaves that hang on these.
 kr::vector<int> Repeats::findSecondSide(const Piece& piece) const {
@@ -229,7 +242,7 @@ bool Repeats::isNeedless(int number) const {
     if (!piece.isOpen)
       return (isLarger || cover < number) && other.isBody(true) == piece.isBody(true);
     if (isLarger) return false;
-    if (isHanging && isScrap(piece)) return true;
+    if ((isHanging && isScrap(piece)) || hangsOnCorners(piece)) return true;
     return cover < number && (!isHanging || isWoundLike(piece, other));
   });
 }

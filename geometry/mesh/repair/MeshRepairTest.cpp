@@ -932,6 +932,17 @@ TEST(MeshRepair, DoubleTrianglesAtABorderLeaveNoFlap) {
   }
 }
 
+TEST(MeshRepair, FoldsBetweenTwoCornersOfABodyLeaveNoFlap) {
+  CompactMesh mesh = test::makeBox({1, 1, 1});
+  const int corner = 0, opposite = 6, end = mesh.getNumVertices();
+  mesh.resizeVertexArray(end + 1);
+  mesh.getVertices()[end] = {2, 0, 0};
+  addTriangles(mesh, {{{corner, opposite, end}}, {{opposite, corner, end}}});
+  EXPECT_TRUE(uniteBodies(mesh));
+  EXPECT_EQ(mesh.getNumTriangles(), 12);
+  EXPECT_EQ(countHoles(mesh), 0);
+}
+
 TEST(MeshRepair, BodiesThatAreThereTwiceCountOnceAlsoIfATriangleIsTurned) {
   CompactMesh mesh = test::makeBox({2, 3, 4});
   for (int t = 0, n = mesh.getNumTriangles(); t < n; ++t) {

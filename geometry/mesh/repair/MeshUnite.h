@@ -13,11 +13,11 @@ namespace krGeom {
 // the surface for a plug. A hole may lead through a cavity. Nothing is taken away from what stands
 // in a socket, like a bolt in its hole.
 //
-// What nothing crosses stays inside out, like mirrored parts and rooms that are seen from inside. A
-// room is turned if furniture touches its walls.
-//
 // So where hollow pipes cross, the wall of each stays in the other. For a free passage unite their
 // outsides, then their insides, and take these away at last.
+//
+// What is inside out and crossed by nothing stays so, like a mirrored part, or a room that is to be
+// seen from inside; but where furniture touches its walls, the room is turned.
 //
 // Where a body passes through itself and is inside out behind that, this part goes. If that is more
 // than a thousandth of the volume, as of thin walls whose sides have changed places, the body stays

@@ -155,6 +155,28 @@ TEST(Traced, ClosedGlassLetsLightThrough) {
   EXPECT_LT(seen, 0.8f);
 }
 
+// Of a prism whose lower sides throw everything back, and of a flat sheet. There is no picture of
+// the surroundings, so mirrors show black, and windows the background.
+TEST(Traced, WhereGlassReflectsTotallyItShowsTheSurroundingsAsAMirrorDoes) {
+  const Vec3f background(0, 0.5f, 0.7f);
+  for (const float depth : {1.f, 0.01f}) {
+    TestScene s;
+    s.source.environment = Device().createShader("halcyon_Env_Default", "brixShaders64");
+    s.add(
+        meshOf(
+            {.positions =
+                 {{-1, -2, 0}, {1, -2, 0}, {1, 2, 0}, {-1, 2, 0}, {0, -2, -depth}, {0, 2, -depth}},
+             .normals = {},
+             .uv = {},
+             .indices = {0, 1, 2, 0, 2, 3, 1, 4, 5, 1, 5, 2, 4, 0, 3, 4, 3, 5}}),
+        {create({"", "halcyon_Mtl_Dielectric", {}, {{"u_reflectance", 0}}, {}})});
+    const Vec4f seen = s.render(fromAbove(2, 0.5f), 1)[0];
+    const bool isMirror = depth == 1;
+    EXPECT_EQ(seen.rgb(), isMirror ? Vec3f() : background) << depth;
+    EXPECT_EQ(seen.w, isMirror ? 1 : 0) << depth;
+  }
+}
+
 // Of red they take nothing, of green and blue over each unit of length a half and a whole decade.
 const std::vector<Material>& absorbingSolids() {
   static const std::vector<Material> solids = {{"water",

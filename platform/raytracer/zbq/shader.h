@@ -123,7 +123,7 @@ struct ShadingContext {
   Vec3f lightTransmission{1, 1, 1};
 
   std::byte unused2[4];
-  bool cameraPath = true;          // only continued rays lie between here and the camera
+  bool cameraPath = true;          // the ray has only passed through surfaces on its way here
   bool cutoutPassThrough = false;  // result: the ray goes on as if nothing were here
   std::byte unused3[22];
   std::byte varyings[56] = {};  // each vertex attribute at the offset that the shader declared

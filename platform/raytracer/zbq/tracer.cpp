@@ -438,7 +438,10 @@ Vec4f Tracer::traceRefraction(const Vec3f& origin, const Vec3f& direction, float
     const Frame frame(ray.direction);
     lean(ray, frame.T, frame.B, roughness, roughness, 0.5f);
   }
-  if (dot(ray.direction, m_surface->context.geometricNormal) < 0) goThrough(ray, *m_surface);
+  if (dot(ray.direction, m_surface->context.geometricNormal) < 0)
+    goThrough(ray, *m_surface);
+  else
+    ray.cameraPath = false;  // totally reflected, it shows what a mirror would
   return follow(ray);
 }
 

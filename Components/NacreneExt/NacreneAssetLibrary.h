@@ -23,7 +23,8 @@ class NacreneAssetLibrary {
   const IString& libraryDefinitionDir() const { return m_definitionDir; }
 
   // Instances and definitions are the caller's to release; null if there is no such definition.
-  // `classId` is a definition's id, or a material type such as "NcrMaterial::Metal".
+  // `classId` is a definition's id, or a material type such as "NcrMaterial::Metal". Those of the
+  // system library, with their properties, stand in platform/assets/library/System.trvllib.
   assets::IAssetInstance* createAsset(const IString& classId) const;
   static assets::IAssetInstance* createAsset(const assets::IAssetLibrary* library,
                                              const IString& id);

@@ -40,6 +40,11 @@ namespace {
 // would take a third of the time when a whole scene moves.
 constexpr unsigned kInNodes = 1u << 29, kInOccurrences = 1u << 30;
 
+// Cells that gave their nodes back stay until their thread walks none any more: a walk within
+// another one may have joined them.
+thread_local int sWalkedCells = 0;
+thread_local std::vector<std::unique_ptr<BSPCell>> sJoinedCells;
+
 // The nodes of a cell, what they were merged to, then its parts.
 class CellIterator : public IWorldIterator {
  public:
@@ -54,7 +59,10 @@ class CellIterator : public IWorldIterator {
       if (BSPCell* child = mCell->Child(mNext++ - items - merged)) return child;
     return nullptr;
   }
-  void Delete() override { Pool<CellIterator>::GiveBack(this); }
+  void Delete() override {
+    if (--sWalkedCells == 0) sJoinedCells.clear();
+    Pool<CellIterator>::GiveBack(this);
+  }
 
   BSPCell* mCell = nullptr;
   bool mWithMerged = false;
@@ -121,6 +129,7 @@ BSPCell::~BSPCell() = default;
 
 IWorldIterator* BSPCell::GetIterator(ESceneFilter filter) {
   if (filter == kDrawingOrder && !mMergedValid) Merge();
+  ++sWalkedCells;
   CellIterator* iterator = Pool<CellIterator>::Take();
   iterator->mCell = this;
   iterator->mWithMerged = filter == kDrawingOrder;
@@ -140,7 +149,7 @@ void BSPCell::Merge() {
   if (mChildren[0] && Count() < int(msMeanWidthMinCellCapacity)) {
     std::vector<AutoPtr<ARenderNode>> nodes;
     collect(*this, nodes);
-    for (auto& child : mChildren) child.reset();
+    for (auto& child : mChildren) sJoinedCells.push_back(std::move(child));
     for (ARenderNode* node : nodes) {
       mItems.Add(node);
       if (mPlaces) (*mPlaces)[node] = this;

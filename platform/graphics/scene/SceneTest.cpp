@@ -1,6 +1,8 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <functional>
+#include <set>
 
 #include "platform/graphics/test/Pictures.h"
 
@@ -307,6 +309,30 @@ TEST(Scene, NodesMayChangeAndGoDuringAWalk) {
     EXPECT_EQ(walk([&](ISpatialNode* node) { world->Remove(node); }), 200);
     EXPECT_EQ(world->Count(), 0);
   }
+}
+
+// Such as one for a reflection, which finds few nodes left and joins the cells.
+TEST(Scene, AWalkGoesOnAfterOneWithinIt) {
+  const AutoPtr<LODConsolidatedWorld> world(new LODConsolidatedWorld);
+  std::vector<AutoPtr<GeometryNode>> nodes;
+  const AutoPtr<SimpleMesh> shape(box());
+  const AutoPtr<EffectInstance> look(solid(1, 1, 1));
+  for (int i = 0; i < 2000; ++i)
+    world->AddNode(nodes.emplace_back(node(shape, look, {float(i % 45), float(i / 45), 0})));
+  std::set<ISpatialNode*> met;
+  const std::function<void(IWorldIterator*)> walk = [&](IWorldIterator* all) {
+    while (ISpatialNode* const node = all->MoveNext()) {
+      if (node->IsCell())
+        walk(node->GetIterator(kDrawingOrder));
+      else if (met.insert(node).second && met.size() == 500) {
+        for (int i = 50; i < 2000; ++i) world->RemoveNode(nodes[i]);
+        EXPECT_EQ(seen(u"ConsolidationFilterAgent", world).size(), 50u);
+      }
+    }
+    all->Delete();
+  };
+  walk(world->GetIterator(kDrawingOrder));
+  for (int i = 0; i < 50; ++i) EXPECT_TRUE(met.contains(nodes[i])) << i;
 }
 
 }  // namespace

@@ -136,8 +136,10 @@ void BodyCells::measureSockets(const std::function<bool(int)>& comesOut) {
   }
 }
 
-// Sockets and smaller bodies that have most of their surface in them.
+// Sockets and smaller bodies that have nearly all of their surface in them. Of what is cut off,
+// some is left outside.
 std::set<std::pair<int, int>> BodyCells::findStanding() const {
+  constexpr double kLeastWithin = 0.9;  // of the surface
   std::map<int, double> areas;
   std::map<std::pair<int, int>, double> within;
   for (const auto& [place, area] : m_areas) {
@@ -150,7 +152,7 @@ std::set<std::pair<int, int>> BodyCells::findStanding() const {
   }
   std::set<std::pair<int, int>> standing;
   for (const auto& [pair, area] : within)
-    if (area > areas[pair.second] / 2) standing.insert(pair);
+    if (area > kLeastWithin * areas[pair.second]) standing.insert(pair);
   return standing;
 }
 

@@ -307,6 +307,12 @@ TEST(MeshRepair, BodiesThatAreInsideOutTakeAwayIfTheyLieMostlyInOthers) {
     EXPECT_EQ(countHoles(mesh), 0) << x;
     EXPECT_NEAR(volumeOf(mesh), x > 1 ? 27 + 1 + x : 27 - 3 + x, 1e-4) << x;
   }
+  for (const double height : {2.9, 3.2}) {  // smaller and larger than what it is taken from
+    CompactMesh mesh =
+        makeBoxes({{{3, 3, 3}, {0, 0, 0}}, {{3.02, 3.02, height}, {-0.01, -0.01, 0.5}, 0, true}});
+    EXPECT_TRUE(uniteBodies(mesh)) << height;
+    EXPECT_NEAR(volumeOf(mesh), 4.5, 1e-4) << height;
+  }
 }
 
 // Such are rooms, to be seen from inside, and mirrored parts. But where only the walls of a hollow

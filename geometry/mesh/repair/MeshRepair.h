@@ -14,7 +14,7 @@
 // - body: a closed piece that encloses a volume.
 // - sheet: any other piece.
 // - leaf: two sheets back to back, to be seen from both sides.
-// - scrap: a leaf that shows nothing, as it is narrow, or lies on a side of something.
+// - scrap: a leaf that shows nothing: narrow, on a side of something, or a fold between corners.
 // - socket: a body that is inside out, and takes away from others.
 // - cell: the places that lie in the same bodies, where these cross (BodyCells).
 namespace krGeom {

@@ -53,7 +53,7 @@ class CornerFinder {
   void countTouches(std::span<const Pass> here) {
     for (const Pass& pass : here) {
       m_numTouches[pass.loop] +=
-          std::ranges::any_of(here, [&](const Pass& other) { return other.loop != pass.loop; });
+          std::ranges::any_of(here, [&](const Pass& other) { return touch(pass, other); });
     }
   }
 
@@ -70,7 +70,12 @@ class CornerFinder {
   bool areOne(const Pass& a, const Pass& b) const {
     if (!m_channels.agree(a.vertex, b.vertex)) return false;
     if (a.loop == b.loop) return !haveCommonNeighbour(a.vertex, b.vertex);
-    return (hangs(a.loop) || hangs(b.loop)) && !runBesideEachOther(a.vertex, b.vertex);
+    return (hangs(a.loop) || hangs(b.loop)) && touch(a, b);
+  }
+
+  // Whether two loops touch in a corner, and don't run there as the sides of a cut do.
+  bool touch(const Pass& a, const Pass& b) const {
+    return a.loop != b.loop && !runBesideEachOther(a.vertex, b.vertex);
   }
 
   // Whether most corners on the rim touch others: the piece hangs in a hole by them. Pieces that

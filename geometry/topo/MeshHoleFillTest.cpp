@@ -10,6 +10,7 @@
 #include "geometry/mesh/connectivity/MeshCharacteristics.h"
 #include "geometry/mesh/connectivity/MeshManifold.h"
 #include "geometry/mesh/connectivity/MeshPlaces.h"
+#include "geometry/mesh/editing/MeshConcatenate.h"
 #include "geometry/mesh/elements/MeshChannels.h"
 #include "geometry/mesh/measuring/MeshMeasures.h"
 #include "geometry/topo/MeshHoleFill.h"
@@ -380,6 +381,27 @@ TEST_F(MeshHoleFillTest, BodiesThatTouchGetLidsOfTheirOwn) {
   compute();
   EXPECT_EQ(m_boundaries.size(), 0);
   EXPECT_NEAR(meshArea(m_mesh, MeshChannel::kVertices), 48, 1e-5);
+}
+
+// Two flat pyramids stand on each other, open where they meet, and a third one touches them at a
+// corner.
+TEST_F(MeshHoleFillTest, PartsOfACutBodyGetLidsOfTheirOwn) {
+  CompactMesh body = test::makeBox({1, 1, 1});
+  for (int v = 0; v < body.getNumVertices(); ++v) {
+    MeshVertex& p = body.getVertices()[v];
+    if (p.z == 0) p = {0.4f + 0.2f * p.x, 0.4f + 0.2f * p.y, 0.8f};
+  }
+  krLinear::AffineMatrixFlt above, beside;
+  above.translate(0, 1, 2).scale(1, -1, -1);
+  beside.translate(1, 1, 0);
+  meshConcatenate(m_mesh, {{{}, &body}, {above, &body}, {beside, &body}}, nullptr, nullptr);
+  deleteTriangles([](const krLinear::Vector& at) { return std::abs(at.z - 1) < 0.01; });
+  ASSERT_EQ(m_boundaries.size(), 3);
+  EXPECT_EQ(fill(kTriangulated, {0, 1, 2}), 3);
+  compute();
+  EXPECT_EQ(m_boundaries.size(), 0);
+  EXPECT_NEAR(meshArea(m_mesh, MeshChannel::kVertices), 3 * meshArea(body, MeshChannel::kVertices),
+              1e-5);
 }
 
 TEST_F(MeshHoleFillTest, ThereIsNoHoleBetweenDifferentlyWoundTriangles) {

@@ -654,6 +654,35 @@ TEST_F(MeshOffsetTest, ThickensFlatCones) {
   }
 }
 
+// Two plates that meet at a sharp edge, as at the bow of a boat. Within, the edge of the copy ends
+// some columns before it.
+TEST_F(MeshOffsetTest, ThickensAWedge) {
+  constexpr int kColumns = 5;
+  constexpr double kLength = 100, kHeight = 140;
+  for (const auto& [halfAngle, distance] : {std::pair(0.1, 1.), {0.25, 5.}, {0.25, 13.}}) {
+    for (const auto& [side, isEven] : {std::pair(1, false), {1, true}, {-1, false}, {-1, true}}) {
+      m_mesh = CompactMesh();
+      m_cache.clear();
+      m_mesh.resizeVertexArray(2 * kColumns);
+      for (int v = 0; v < 2 * kColumns; ++v) {
+        const double along = (v % kColumns - 2) * kLength / 2;
+        m_mesh.getVertices()[v].set(along * std::sin(halfAngle),
+                                    -std::abs(along) * std::cos(halfAngle),
+                                    v < kColumns ? 0 : kHeight);
+      }
+      const int below = isEven ? 1 : 2, above = isEven ? 7 : 6;  // one side's edge beside the bow
+      const MeshTriangle triangles[] = {{{0, 1, 6}}, {{0, 6, 5}}, {{1, 2, above}}, {{below, 7, 6}},
+                                        {{2, 3, 7}}, {{3, 8, 7}}, {{3, 4, 8}},     {{4, 9, 8}}};
+      m_mesh.copyTriangles(8, triangles);
+      const std::unique_ptr<CompactMesh> wedge(offset(side * distance).calculate(true));
+      const double bevel = side * distance / std::tan(halfAngle);
+      const double expected = (2 * kLength + bevel) * distance * kHeight;
+      EXPECT_NEAR(std::abs(volume(*wedge)), expected, 1e-3 * expected)
+          << halfAngle << ' ' << side << ' ' << isEven;
+    }
+  }
+}
+
 // The few copies that are left cannot go around it, unless they are kept in its walls.
 TEST_F(MeshOffsetTest, FollowsAThinPipe) {
   m_mesh = makeRing({{9.8, 0}, {10, 0}, {10, 10}, {9.8, 10}}, 18);

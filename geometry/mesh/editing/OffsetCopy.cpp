@@ -433,7 +433,7 @@ class CopyBuilder {
                                   TopoMeshVertex d) {
       const double bend = normalOf(a, b, c) * normalOf(b, a, d);
       return bend < kSharp && bend < normalOf(d, c, a) * normalOf(c, d, b) &&
-             foldGain(a, b, c, d) >= 0 && !isOwnEdge(a, b, c, d);
+             foldGain(a, b, c, d) >= 0 && !hasToStay(a, b, c, d);
     };
     forEachBesideChanges([&](TopoMeshVertex copy) { swapAround(copy, isStraighter); });
   }
@@ -449,15 +449,12 @@ class CopyBuilder {
     return excess(c, d) > most && std::abs(excess(a, b)) < kExact;
   }
 
-  // Whether the edge between a and b is a sharp one that the surface has itself, as the rim of a
-  // flat cone: then the one between c and d leads through the body, or far from it.
-  bool isOwnEdge(TopoMeshVertex a, TopoMeshVertex b, TopoMeshVertex c, TopoMeshVertex d) const {
+  // Whether a sharp edge between a and b has to stay, as at the rim of a flat cone or the bow of a
+  // boat: the one between c and d would lead through the body, or far from it.
+  bool hasToStay(TopoMeshVertex a, TopoMeshVertex b, TopoMeshVertex c, TopoMeshVertex d) const {
     constexpr double kLeast = 0.9;    // in distances
     constexpr double kMostCut = 0.2;  // at 0.05 teeth stay below ridges of coarse ground
-    const auto isUnchanged = [&](TopoMeshVertex copy) {
-      return !isInWall(copy) && m_changes[originalOf(copy)] == 0;
-    };
-    if (!isUnchanged(a) || !isUnchanged(b)) return false;
+    if (isInWall(a) || isInWall(b)) return false;
     const OffsetSurface::Foot foot = m_surface.footOf(combine(c.point(), d.point()));
     return !foot.isInside || foot.gap < kLeast || cutsOff(a, b, c, d, kMostCut);
   }

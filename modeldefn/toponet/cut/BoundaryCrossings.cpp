@@ -242,9 +242,8 @@ std::vector<CurvePiece> piecesBetween(const Crossings& crossings, const CurveOnS
   return pieces;
 }
 
-// More than one place is looked at, since crossings go unseen where an edge is far off its surface,
-// and since a piece may leave an edge at a small angle. A short piece may lead across a thin tip,
-// where no place is farther from the edges.
+// More than the middle is looked at, since crossings go unseen where an edge is far off its
+// surface. A short piece may lead across a thin tip, where no place is farther from the edges.
 bool runsInside(Face face, const CurveOnSurface& piece, double tolerance) {
   if (!piece.curve || !piece.uv) return false;
   constexpr double kShareClear = 0.25;  // of the way from the middle to an end
@@ -256,13 +255,9 @@ bool runsInside(Face face, const CurveOnSurface& piece, double tolerance) {
   const auto placeAt = [&](double share) {
     return region.locate(uvAt(*piece.uv, std::lerp(uvDomain.min, uvDomain.max, share)), margin);
   };
-  bool isClear = false;
-  for (double share : {0.5, 0.05, 0.2, 0.35, 0.65, 0.8, 0.95}) {
-    const Place place = placeAt(share);
-    if (place == Place::kOutside) return false;
-    isClear |= place == Place::kInside;
-  }
-  return isClear;
+  return placeAt(0.5) == Place::kInside &&
+         std::ranges::none_of(std::array{0.05, 0.2, 0.35, 0.65, 0.8, 0.95},
+                              [&](double share) { return placeAt(share) == Place::kOutside; });
 }
 
 }  // namespace krModeling::CNetTopo

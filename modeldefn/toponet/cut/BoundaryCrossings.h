@@ -54,7 +54,8 @@ std::vector<CurvePiece> piecesBetween(const Crossings& crossings, const CurveOnS
 kr::vector<Vertex> splitEdgesAt(Topology& topology, const Crossings& crossings,
                                 const std::vector<CurvePiece>& pieces);
 
-// For a curve that crosses no edge: whether it lies in the face and somewhere clear of the edges.
+// For a curve that crosses no edge: whether it lies in the face, with its middle clear of the
+// edges.
 bool runsInside(Face face, const CurveOnSurface& piece, double tolerance);
 
 }  // namespace krModeling::CNetTopo

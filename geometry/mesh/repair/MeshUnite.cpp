@@ -111,7 +111,7 @@ class Union {
   bool findCells(int first, BodyCells& cells, std::vector<int>& cluster);
   void chooseIn(const std::vector<int>& cluster, BodyCells& cells);
   void placeCells(const std::vector<int>& cluster, BodyCells& cells) const;
-  int countAround(const std::set<int>& skipped, const Point& p) const;
+  int countAround(const std::set<int>& skipped, const Point& p, bool withSheets = false) const;
   int countRests(const std::vector<int>& cluster, const BodyCells& cells, int body,
                  int socket) const;
 
@@ -238,14 +238,15 @@ void Union::findLines(const BitVector& isWanted) {
 }
 
 // What is inside out and lies in nothing else was wound wrongly, or is a room. If nothing crosses
-// it, it may just have drawn back. Returns whether there were any.
+// it, it may just have drawn back. A sheet that is nearly closed counts, too: there it is a cavity.
+// Returns whether there were any.
 bool Union::growWoundWrongly() {
   bool isAny = false;
   for (int i = 0; i < int(m_pieces.size()); ++i) {
     Piece& piece = m_pieces[i];
     if (!piece.isBody || piece.isCut || piece.grows) continue;
     const int corner = m_surface.getTriangles()[piece.triangles[0]][0];
-    if (countAround({i}, placeWithin(piece, corner)) > 0) continue;
+    if (countAround({i}, placeWithin(piece, corner), true) > 0) continue;
     piece.grows = isAny = true;
     piece.isToTurn = findMirroredCavity(piece);
   }
@@ -560,10 +561,11 @@ void Union::placeCells(const std::vector<int>& cluster, BodyCells& cells) const 
 
 // How many bodies lie there but for the given ones. Those that are inside out take away only from
 // larger ones: in mirrored parts the cavity is what counts.
-int Union::countAround(const std::set<int>& skipped, const Point& p) const {
+int Union::countAround(const std::set<int>& skipped, const Point& p, bool withSheets) const {
   std::vector<std::pair<double, double>> around;  // volumes and windings
   for (int i = 0; i < int(m_pieces.size()); ++i) {
-    if (m_pieces[i].isBody && m_pieces[i].box.contains(p) && !skipped.contains(i))
+    const bool counts = (m_pieces[i].isBody || withSheets) && !skipped.contains(i);
+    if (counts && m_pieces[i].box.contains(p))
       around.emplace_back(std::abs(m_volumes[i]), windingOf(m_pieces[i], p));
   }
   std::ranges::sort(around, std::greater<>());

@@ -85,62 +85,65 @@ void forEachName(const model& owner, const Visit& visit) {
   for (const auto& shape : owner.sceneGraph.getExternalShapes()) visit(shape->name());
 }
 
-// Where somebody may have brought a lost file, alone or with some of its folders, which count more.
-kr::vector<IString> placesBeside(const model& owner, const path& way) {
-  const path home = homeIn(owner.file.getFilenameBase());
-  kr::vector<IString> files;
+// Where somebody has brought a lost file, with as many of its folders as there are. Empty for none.
+path placeBeside(const path& home, const path& way) {
   for (auto step = way.begin(); step != way.end(); ++step) {
     path file = home;
     for (auto rest = step; rest != way.end(); ++rest) file /= *rest;
-    if (*step != ".." && isThere(textOf(file))) files.append(textOf(file));
+    if (*step != ".." && isThere(textOf(file))) return file;
   }
-  return files;
+  return {};
+}
+
+// Libraries move, and drives get other letters. So names that end alike, in the folder's name too,
+// count as one file's. What was brought with its folder is thus always the lost file.
+IString lastSteps(const IString& file) {
+  const Filename name(file);
+  return Filename::join(name.dirname().basename(), name.basename()).toLowerCase();
 }
 
 }  // namespace
 
 IString brought_files::find(const model& owner, const IString& name) {
-  const path way = waysIn(name)->way;
-  const IString lost = Filename(name).getPath();
+  const path home = homeIn(owner.file.getFilenameBase());
+  const IString file = textOf(placeBeside(home, waysIn(name)->way));
+  if (file.isEmpty()) return {};
+  const IString place = withoutLinks(file), steps = lastSteps(name);
   const krThread::Lock lock(m_mutex);
-  for (const IString& file : placesBeside(owner, way)) {
-    if (!m_owners.contains(file)) decide(owner, name);
-    if (m_owners[file] != lost) continue;
-    krOS::AppOutput::getInstance().error(
-        "Fixed: a file was not found where it was expected, but one by the same name lies beside\n"
-        "  the model: %S\n  Using the found file.\n",
-        file);
-    return file;
-  }
-  return {};
+  if (!m_owners.contains(place)) decide(owner, name);
+  if (steps != lastSteps(file) && steps != m_owners[place]) return {};
+  krOS::AppOutput::getInstance().error(
+      "Fixed: a file was not found where it was expected, but one by the same name lies beside\n"
+      "  the model: %S\n  Using the found file.\n",
+      file);
+  return file;
 }
 
 // For all lost files at once, as for each one all names of the model are needed.
 void brought_files::decide(const model& owner, const IString& asked) {
   const IString folder = owner.file.getFilenameBase();
-  kr::unordered_set<IString> shown;
-  kr::unordered_map<IString, path> lost;
-  lost[Filename(asked).getPath()] = waysIn(asked)->way;
-  forEachName(owner, [&](const IString& name) {
+  const path home = homeIn(folder);
+  kr::unordered_map<IString, IString> owners;
+  const auto note = [&](const IString& place, const IString& file) {
+    const IString steps = lastSteps(file);
+    const auto [entry, isNew] = owners.insert(place, steps);
+    if (!isNew && entry.value() != steps) entry.value() = IString();
+  };
+  const auto noteName = [&](const IString& name) {
     const std::optional<TwoWays> ways = waysIn(name);
     const IString file = ways ? pathOfOne(*ways, name, folder) : name;
-    if (file.isEmpty())
-      lost[Filename(name).getPath()] = ways->way;
-    else
-      shown.insert(withoutLinks(Filename(file).isAbsolute() ? file : Filename::join(folder, file)));
-  });
-
-  kr::unordered_map<IString, IString> owners;
-  for (const auto& [place, way] : lost)
-    for (const IString& file : placesBeside(owner, way)) {
-      const auto known = m_owners.find(file);
-      const bool isShown = known == m_owners.end() && shown.contains(withoutLinks(file));
-      if (isShown) owners[file] = IString();
-      if (isShown || (known != m_owners.end() && known.value() != place)) continue;
-      if (const auto [entry, isNew] = owners.insert(file, place); !isNew) entry.value() = IString();
-      break;
+    if (!file.isEmpty()) {
+      const IString shown =
+          withoutLinks(Filename(file).isAbsolute() ? file : Filename::join(folder, file));
+      note(shown, shown);
+    } else if (const path place = placeBeside(home, ways->way); !place.empty()) {
+      note(withoutLinks(textOf(place)), name);
     }
-  for (const auto& [file, place] : owners) m_owners.insert(file, place);
+  };
+  noteName(asked);
+  forEachName(owner, noteName);
+  for (const auto& [place, steps] : owners)
+    if (IString& known = m_owners[place]; known.isEmpty()) known = steps;
 }
 
 IString chosenReference(const model& owner, const IString& name, brought_files& brought) {

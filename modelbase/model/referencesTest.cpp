@@ -2,6 +2,7 @@
 
 #include <filesystem>
 #include <functional>
+#include <vector>
 
 #include "modelbase/model/TestModels.h"
 #include "modelbase/texture/file_channels.h"
@@ -53,6 +54,12 @@ class Office {
 
   const krOS::TestFolder m_folder;
 };
+
+std::string picturesOf(model& m) {
+  std::string pictures;
+  forEachFileChannel(m, [&](auto& channel) { pictures += pictureOf(m, channel); });
+  return pictures;
+}
 
 TEST(references, WhatMovesWithTheModelIsTakenFromItsNewPlaceAndAllElseFromWhereItLay) {
   const struct {
@@ -111,39 +118,59 @@ TEST(references, ABroughtPictureIsTakenUnlessItIsAnothersAndMayThenBeChosenElsew
     office.remove("library");
     office.paint("car", "fir");
     const kr::Reference<model> m = readModel(office.path("car/top.tpf"));
-    const auto shown = [&] {
-      std::string pictures;
-      forEachFileChannel(*m, [&](auto& channel) { pictures += pictureOf(*m, channel); });
-      return pictures;
-    };
-    EXPECT_TRUE(!c.isSeen || shown() == c.first) << c.what;
+    EXPECT_TRUE(!c.isSeen || picturesOf(*m) == c.first) << c.what;
     if (c.isChosen) addTexturedMaterial(*m, u"wood.png");
     const std::string both = std::string(c.first) + c.second;
-    EXPECT_EQ(shown(), both) << c.what;
+    EXPECT_EQ(picturesOf(*m), both) << c.what;
     ASSERT_TRUE(save(*m, office.path("car/top.tpf")) && save(*m, office.path("sent"), kPackage));
-    EXPECT_EQ(shown(), both) << c.what;
+    EXPECT_EQ(picturesOf(*m), both) << c.what;
     office.paint("library", "oak");  // as when a drive is back
     const std::string first = c.isSeen ? c.first : "GIF8 oak";
-    EXPECT_EQ(shown(), first + c.second) << c.what;
+    EXPECT_EQ(picturesOf(*m), first + c.second) << c.what;
   }
 }
 
-// It can't be told which one was brought, and a wrong one would be saved as the right one.
-TEST(references, OneFileIsNotTakenForSeveralLostOnesNorIfTheModelKnowsItAsAnother) {
+// Else it can't be told which one was brought, and a wrong one would be saved as the right one.
+TEST(references, ABroughtFileStandsForSeveralNamesOnlyIfTheirFoldersAreCalledAlike) {
+  const struct {
+    const char* what;
+    std::vector<const char16_t*> names;
+    const char *shown, *shownWithAsh;
+  } cases[] = {
+      {"two pictures, until one is brought with its folder",
+       {u"a/wood.png", u"b/wood.png"},
+       "missingmissing",
+       "GIF8 ashGIF8 fir"},
+      {"one of a library that has moved",
+       {u"x/lib/wood.png", u"y/Lib/wood.png"},
+       "GIF8 firGIF8 fir",
+       "GIF8 firGIF8 fir"},
+      {"one that was brought with its folder and chosen there",
+       {u"lib/pics/wood.png", u"car/pics/wood.png"},
+       "GIF8 elmGIF8 elm",
+       "GIF8 elmGIF8 elm"},
+  };
+  for (const auto& c : cases) {
+    const Office office;
+    office.paint("car", "fir");
+    office.paint("car/pics", "elm");
+    const kr::Reference<model> m = new model;
+    m->file.setFilename(office.path("car/top.tpf"));
+    for (const char16_t* const name : c.names)
+      addTexturedMaterial(*m, (office.path("car/././../") + name).asWChar());
+    EXPECT_EQ(picturesOf(*m), c.shown) << c.what;
+    office.paint("car/a", "ash");
+    EXPECT_EQ(picturesOf(*m), c.shownWithAsh) << c.what;
+  }
+}
+
+TEST(references, APartIsNotTakenForALostOneOfTheSameName) {
   const Office office;
   office.paint("car", "fir");
-  office.paint("car/pics", "elm");
   ASSERT_TRUE(save(*modelShowing({}), office.path("car/wheel.tpf")));
-  const IString lost = office.path("car/././../");
-  const IString part = lost + u"a/wheel.tpf";
-  const kr::Reference<model> m = modelShowing({part.asWChar(), u"wheel.tpf"});
+  const IString lost = office.path("car/././../a/wheel.tpf");
+  const kr::Reference<model> m = modelShowing({lost.asWChar(), u"wheel.tpf"});
   m->file.setFilename(office.path("car/top.tpf"));
-  std::string shown;
-  for (const IString& name : {lost + u"a/wood.png", lost + u"b/wood.png", lost + u"c/pics/wood.png",
-                              IString(u"pics/wood.png")})
-    addTexturedMaterial(*m, name.asWChar());
-  forEachFileChannel(*m, [&](auto& channel) { shown += pictureOf(*m, channel) + " "; });
-  EXPECT_EQ(shown, "missing missing missing GIF8 elm ");
   const auto parts = m->sceneGraph.getExternalShapes();
   EXPECT_FALSE(parts[0]->loadExternalModel());
   EXPECT_TRUE(parts[1]->loadExternalModel());
@@ -170,9 +197,7 @@ TEST(references, FullPathsOfHostsLeadWhereTheySayAndMoveAlongWithinTheProject) {
   office.move("car", "moved");
   office.paint("car", "new");
   const kr::Reference<model> moved = readModel(office.path("moved/top.tpf"));
-  std::string shown;
-  forEachFileChannel(*moved, [&](auto& channel) { shown += pictureOf(*moved, channel); });
-  EXPECT_EQ(shown, "GIF8 carGIF8 picturesGIF8 pictures");
+  EXPECT_EQ(picturesOf(*moved), "GIF8 carGIF8 picturesGIF8 pictures");
 }
 
 // A way up from there starts where the folder lies.

@@ -339,6 +339,22 @@ TEST(MeshRepair, WhatIsInsideOutStaysSoIfNothingCrossesIt) {
   }
 }
 
+// Each lies in the other, and what lies in a body that is turned turns with it.
+TEST(MeshRepair, BodiesInOnePlaceDoNotTurnEachOtherForever) {
+  const auto around = [](double distance, const Box& box) {
+    const krLinear::Vector way(distance, distance, distance);
+    return Box{box.size + way * 2, box.low - way, 0, true};
+  };
+  const Box lower = {{1.25, 1.95, 1.63}, {0.09, -0.58, 0.15}},
+            upper = {{1.37, 1.91, 1.8}, {0.05, -0.61, 0.74}};
+  Box larger = around(0.01, lower);
+  larger.isInsideOut = false;
+  CompactMesh mesh =
+      makeBoxes({around(0, upper), around(-1e-4, upper), lower, larger, around(-1e-6, lower)});
+  EXPECT_TRUE(uniteBodies(mesh));
+  EXPECT_EQ(countHoles(mesh), 0);
+}
+
 // From one point, along an axis and as long as that.
 void addPipe(CompactMesh& mesh, const krLinear::Point& start, const krLinear::Vector& axis,
              double inside, double outside, int numSides) {

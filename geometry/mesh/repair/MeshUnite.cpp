@@ -316,6 +316,7 @@ bool Union::leaveCrowded(const std::vector<int>& numbers, double most) {
 // Turns bodies that were wound wrongly, with their cavities, so that these stay such: all that lies
 // in them, unless only the cavity was mirrored, too. Returns whether there were any.
 bool Union::turnInsideOut() {
+  constexpr double kSmaller = 1 - 1e-9;  // else two in one place would turn each other forever
   std::vector<bool> isTurned(m_pieces.size());
   for (std::size_t i = 0; i < m_pieces.size(); ++i) {
     const Piece& piece = m_pieces[i];
@@ -323,7 +324,8 @@ bool Union::turnInsideOut() {
     const Piece* const cavity = findMirroredCavity(piece);
     for (std::size_t k = 0; k < m_pieces.size(); ++k) {
       const Piece& inner = m_pieces[k];
-      if (i == k || (cavity ? cavity == &inner : inner.isBody && liesIn(inner, piece)))
+      const bool isSmaller = std::abs(inner.volume) < kSmaller * std::abs(piece.volume);
+      if (i == k || (cavity ? cavity == &inner : inner.isBody && isSmaller && liesIn(inner, piece)))
         isTurned[k] = true;
     }
   }

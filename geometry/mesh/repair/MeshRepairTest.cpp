@@ -355,6 +355,19 @@ TEST(MeshRepair, BodiesInOnePlaceDoNotTurnEachOtherForever) {
   EXPECT_EQ(countHoles(mesh), 0);
 }
 
+// Both have the same box, and the middle of each lies in the other.
+TEST(MeshRepair, BarsOfACrossAreNotTakenForCavitiesOfEachOther) {
+  CompactMesh mesh =
+      makeBoxes({{{1, 1, 1}, {2, 2, 0}}, {{5, 1, 1}, {0, 2, 0}}, {{5, 1, 1}, {0, 2, 0}}});
+  for (int v = 8; v < 24; ++v) {  // on the diagonals
+    MeshVertex& p = mesh.getVertices()[v];
+    p.y += v < 16 ? p.x - 2.5f : 2.5f - p.x;
+  }
+  for (int t = 24; t < 36; ++t) std::swap(mesh.getTriangles()[t][0], mesh.getTriangles()[t][1]);
+  EXPECT_TRUE(uniteBodies(mesh));
+  EXPECT_NEAR(volumeOf(mesh), 9.5, 1e-3);
+}
+
 // From one point, along an axis and as long as that.
 void addPipe(CompactMesh& mesh, const krLinear::Point& start, const krLinear::Vector& axis,
              double inside, double outside, int numSides) {

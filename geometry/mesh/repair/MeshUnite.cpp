@@ -55,6 +55,10 @@ struct Piece {
 
   // For a ball, the share is 0.09.
   bool isThinner(double share) const { return std::abs(volume) <= share * area * std::sqrt(area); }
+  // By more than rounding. Only such turn along with others, or two could turn each other forever.
+  bool isSmallerThan(const Piece& other) const {
+    return std::abs(volume) < (1 - 1e-9) * std::abs(other.volume);
+  }
 };
 
 // The mesh with one vertex for all corners that hang together there, so that no two pieces share
@@ -268,7 +272,7 @@ const Piece* Union::findMirroredCavity(const Piece& shell) const {
   const Piece* const cavity = inner[0];
   const auto isInCavity = [&](const Piece* piece) { return isInside(*cavity, piece->box.mid()); };
   const bool isHollow = cavity->volume > -kLeastFilled * shell.volume && inner[1]->volume > 0 &&
-                        isInside(shell, cavity->box.mid()) &&
+                        cavity->isSmallerThan(shell) && liesIn(*cavity, shell) &&
                         std::ranges::all_of(inner, isInCavity);
   return isHollow ? cavity : nullptr;
 }
@@ -316,7 +320,6 @@ bool Union::leaveCrowded(const std::vector<int>& numbers, double most) {
 // Turns bodies that were wound wrongly, with their cavities, so that these stay such: all that lies
 // in them, unless only the cavity was mirrored, too. Returns whether there were any.
 bool Union::turnInsideOut() {
-  constexpr double kSmaller = 1 - 1e-9;  // else two in one place would turn each other forever
   std::vector<bool> isTurned(m_pieces.size());
   for (std::size_t i = 0; i < m_pieces.size(); ++i) {
     const Piece& piece = m_pieces[i];
@@ -324,9 +327,8 @@ bool Union::turnInsideOut() {
     const Piece* const cavity = findMirroredCavity(piece);
     for (std::size_t k = 0; k < m_pieces.size(); ++k) {
       const Piece& inner = m_pieces[k];
-      const bool isSmaller = std::abs(inner.volume) < kSmaller * std::abs(piece.volume);
-      if (i == k || (cavity ? cavity == &inner : inner.isBody && isSmaller && liesIn(inner, piece)))
-        isTurned[k] = true;
+      const bool isWithin = inner.isBody && inner.isSmallerThan(piece) && liesIn(inner, piece);
+      if (i == k || (cavity ? cavity == &inner : isWithin)) isTurned[k] = true;
     }
   }
   Array<int> turned;

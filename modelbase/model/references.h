@@ -19,9 +19,9 @@ namespace krModelDefn {
 
 class model;
 
-// The files that somebody has brought beside a model by hand, in place of lost ones with the same
-// last steps. But such a file may be what the model shows by another name, or stand for several
-// lost ones. Then it is taken for none.
+// The files that somebody has brought beside a model by hand, in place of lost ones. One that came
+// with its folder is always taken. One that came alone may stand for several lost ones, or be what
+// the model shows by another name: it is taken only if the folders of all these have one name.
 //
 // That is decided when a file is first seen there. So whoever sees a picture again may then choose
 // it for other materials, too.
@@ -37,7 +37,7 @@ class brought_files {
   void decide(const model& owner, const IString& asked);
 
   krThread::Mutex m_mutex;
-  kr::unordered_map<IString, IString> m_owners;  // where the lost file lay; empty if it's for none
+  kr::unordered_map<IString, IString> m_owners;  // folder and name of the lost file; empty for none
 };
 
 // A name that tells both becomes the path that counts for the model; any other stays.

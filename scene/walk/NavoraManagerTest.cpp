@@ -167,18 +167,22 @@ struct StripLoader : krSupport::GeometryDataLoader {
   bool loadSpline(kr::Reference<krSupport::SurfaceData>) override { return false; }
 };
 
-TEST(LumivistInputProducer, FeedsWhatIsShownWhereItsGroupsPutIt) {
+TEST(LumivistInputProducer, FeedsWhatIsShownWhereItIsDrawn) {
   const auto triangleAt = [](float x) {
     Navo::TestScene scene;
     scene.corners = {{x, 0, 0}, {x + 1, 0, 0}, {x, 1, 0}};
     return meshOf(scene);
   };
-  const kr::Reference<Group> root = new Group, moved = new Group, hidden = new Group;
+  const kr::Reference<Group> scene = new Group, root = new Group, moved = new Group,
+                             hidden = new Group;
   const kr::Reference<LodGroup> levels = new LodGroup;
   const kr::Reference<MeshGeometry> deleted = triangleAt(5), paged = new MeshGeometry;
+  scene->setMatrix(krLinear::AffineMatrix().translate(0, 0, 7));
+  scene->insertChild(root);
   root->setMatrix(krLinear::AffineMatrix(2));
   moved->setMatrix(krLinear::AffineMatrix().translate(0, 10, 0));
   moved->insertChild(triangleAt(1));
+  moved->getChild(0)->setMatrix(krLinear::AffineMatrix().translate(100, 0, 0));
   hidden->insertChild(triangleAt(2));
   hidden->setIsAlternateVisible(false);
   levels->insertChild(triangleAt(3));
@@ -189,11 +193,11 @@ TEST(LumivistInputProducer, FeedsWhatIsShownWhereItsGroupsPutIt) {
   krSupport::GeometryDataManager::instance().addGeometryDataLoader(new StripLoader);
 
   LumivistInputProducer producer;
-  producer.addNode(root);
+  for (const kr::Reference<Node>& part : root->getChildren()) producer.addNode(part);
   Recorder recorder;
   producer.produce(recorder);
   EXPECT_THAT(recorder.firstCorners,
-              testing::ElementsAre(PointFlt(2, 20, 0), PointFlt(6, 0, 0), PointFlt(18, 0, 0)));
+              testing::ElementsAre(PointFlt(202, 20, 7), PointFlt(6, 0, 7), PointFlt(18, 0, 7)));
   EXPECT_EQ(producer.triangleCount(), 3);
   EXPECT_EQ(paged->getGeometryData()->getLoadState(), GeometryData::kUnloaded);
   krSupport::GeometryDataManager::destruct();

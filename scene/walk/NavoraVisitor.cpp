@@ -31,31 +31,29 @@ void NavoraVisitor::apply(MeshGeometry& mesh) {
       isInTheWay(mesh) ? mesh.getGeometryData() : nullptr;
   if (!data) return;
   requestLoad(data, nullptr, true);
+  krLinear::AffineMatrix world;
+  mesh.getWorldTransform(world, true);
   for (const auto& compactMesh : data->compactMeshes())
-    if (compactMesh) feed(*compactMesh);
+    if (compactMesh) feed(*compactMesh, world);
   if (data->getOwnerCount() == 1) requestUnload(data, nullptr, true);
   mesh.traverse(*this);
 }
 
 void NavoraVisitor::processChildren(Node& node, int count) {
   const kr::vector<kr::Reference<Node>> children = node.getChildren();
-  const krLinear::AffineMatrix outer = m_matrix;
-  node.getMatrix(m_matrix);
-  m_matrix *= outer;
   for (int i = 0; i < std::min(count, children.size()); ++i) children[i]->accept(*this);
-  m_matrix = outer;
 }
 
-void NavoraVisitor::feed(const krGeom::CompactMesh& mesh) {
+void NavoraVisitor::feed(const krGeom::CompactMesh& mesh, const krLinear::AffineMatrix& world) {
   if (mesh.getNumTriangles() == 0 && mesh.hasSurfaceData()) {  // strips, fans or polygons only
     krGeom::CompactMesh triangles = mesh;
     triangles.fullyPopulateTriangleArray();
-    if (triangles.getNumTriangles() > 0) feed(triangles);
+    if (triangles.getNumTriangles() > 0) feed(triangles, world);
     return;
   }
   const auto placed = [&](int vertex) {
     const krLinear::Point point = krLinear::PointFlt(mesh.getVerticesRaw() + 3 * vertex);
-    return krLinear::PointFlt(point * m_matrix);
+    return krLinear::PointFlt(point * world);
   };
   for (const krGeom::MeshTriangle& triangle :
        std::span(mesh.getTriangles(), mesh.getNumTriangles())) {

@@ -8,9 +8,9 @@
 namespace krScene {
 
 // Hands the triangles of all displayed meshes to the generator of navigation meshes, of a
-// level-of-detail group those of the first level. They are placed by the matrices of the groups
-// from their parent up to the node where the walk began. Paged meshes are loaded one at a time, but
-// those that several nodes share stay until the visitor ends, so that they are read only once.
+// level-of-detail group those of the first level. They stand where they are drawn, wherever the
+// walk began. Paged meshes are loaded one at a time, but those that several nodes share stay until
+// the visitor ends, so that they are read only once.
 class NavoraVisitor : public NodeVisitor, public krSupport::GeometryDataRequester {
  public:
   explicit NavoraVisitor(Navo::ClientInputConsumer& consumer) : m_consumer(consumer) {}
@@ -28,10 +28,9 @@ class NavoraVisitor : public NodeVisitor, public krSupport::GeometryDataRequeste
   void processChildren(Node& node, int count);  // the first ones
 
  private:
-  void feed(const krGeom::CompactMesh& mesh);
+  void feed(const krGeom::CompactMesh& mesh, const krLinear::AffineMatrix& world);
 
   Navo::ClientInputConsumer& m_consumer;
-  krLinear::AffineMatrix m_matrix;
   int m_counter = 0;
 };
 

@@ -15,8 +15,12 @@ namespace krScene {
 //
 // The walker takes steps of up to 0.4 m, low rails and gaps of 0.2 m too, and slopes of up to 46
 // degrees. With his radius of 0.2 m he needs passages 0.55 m wide; 0.75 m if the ground and the
-// floors above it add up to over some 10,000 square metres, and 0.9 m from some 40,000 on. What
-// lies more than 8 km from the origin is left out, so bring scenes in national coordinates near it.
+// floors above it add up to over some 10,000 square metres, and 0.9 m from some 40,000 on. They
+// have to be up to 0.1 m higher than he is. What lies more than 8 km from the origin is left out,
+// so bring scenes in national coordinates near it.
+//
+// A surface counts if it hangs together over at least 10 square metres. Elsewhere the walker is
+// free and goes through walls, so let small rooms have open doors, with steps down to the ground.
 class NavoraManager : public krSupport::Singleton<NavoraManager> {
  public:
   using IString = krString::IString;
@@ -27,7 +31,7 @@ class NavoraManager : public krSupport::Singleton<NavoraManager> {
   void setHeight(float height);
   void setRadius(float radius);
 
-  void addGeometry(Node* node);  // for the next creation only
+  void addGeometry(Node* node);  // where it is drawn; for the next creation only
   // Both begin with clearPathData and leave their outcome in the status message. The first writes
   // "LumivistSector.PathData" into the working directory; without geometry it says nothing.
   bool createNavigationMesh();

@@ -29,6 +29,9 @@ constexpr int kMostTiles = 1 << 14;  // leaves room for 256 polygons in each
 constexpr float kOutlineError = 0.9f;
 constexpr int kSmallRegion = 400;       // cells; such regions are joined to a neighbour
 constexpr double kMostFineCells = 6e6;  // of those that are smaller than the precision; 1 or 2 s
+// How far the cells are raised, in their height. So floors, which most often lie at round heights,
+// are just below the top of a cell and not at its bottom, and take hardly any room from the walker.
+constexpr float kLift = 0.02f;
 
 // The configuration in cells, whose sides may be halved.
 struct Raster {
@@ -36,7 +39,7 @@ struct Raster {
       : halvings(halvings),
         header{
             .cellSize = config.RasterPrecision / (1 << halvings),
-            .cellHeight = config.RasterPrecision / 2,
+            .cellHeight = config.RasterPrecision / 4,
             .cellsPerTile = static_cast<int>(std::lround(config.CellSize / config.RasterPrecision))
                             << halvings,
             .entityHeight = config.EntityHeight,
@@ -92,19 +95,13 @@ class Voxels {
 
   // Follows the raster to cells of twice the side: each takes what four of them held.
   void coarsen() {
-    if (!m_solid) return;
-    const std::unique_ptr<rcHeightfield> fine = std::move(m_solid);
-    makeGrid();
-    for (int i = 0; i < fine->width * fine->height; ++i)
-      for (const rcSpan* span = fine->spans[i]; span && !m_failed; span = span->next)
-        m_failed = !rcAddSpan(&m_log, *m_solid, i % fine->width / 2, i / fine->width / 2,
-                              span->smin, span->smax, span->area, m_raster.climb);
+    if (m_solid) remakeGrid(2);
   }
 
   // Null if the heights don't fit.
   std::unique_ptr<rcHeightfield> finish() {
     rasterize();
-    if (m_failed || m_bottom < m_solid->bmin[1] || m_top > m_solid->bmax[1]) m_solid.reset();
+    if (m_failed) m_solid.reset();
     return std::move(m_solid);
   }
 
@@ -112,9 +109,10 @@ class Voxels {
   static constexpr std::size_t kBatch = 1024;  // stays in the processor's cache
 
   void rasterize() {
-    if (!m_solid) {
+    if (!m_failed && !holdsHeights()) {
       m_level = std::floor((m_bottom + m_top) / 2 / m_raster.header.cellHeight);
-      makeGrid();
+      remakeGrid(1);
+      m_failed = m_failed || !holdsHeights();
     }
     if (!m_failed && !m_areas.empty())
       m_failed = !rcRasterizeTriangles(&m_log, &m_waiting[0][0].x, m_areas.data(),
@@ -123,16 +121,33 @@ class Voxels {
     m_areas.clear();
   }
 
-  // As high as Recast can count, around the first batch. All tiles count from the same levels, or
-  // they would differ along their borders.
+  bool holdsHeights() const {
+    return m_solid && m_bottom >= m_solid->bmin[1] && m_top <= m_solid->bmax[1];
+  }
+
+  // Each new cell takes what that many by that many old ones held.
+  void remakeGrid(int cellsAlongSide) {
+    const std::unique_ptr<rcHeightfield> old = std::move(m_solid);
+    makeGrid();
+    if (!old) return;
+    const int rise = std::lround((old->bmin[1] - m_solid->bmin[1]) / m_raster.header.cellHeight);
+    for (int i = 0; i < old->width * old->height; ++i)
+      for (const rcSpan* span = old->spans[i]; span && !m_failed; span = span->next)
+        m_failed = !rcAddSpan(&m_log, *m_solid, i % old->width / cellsAlongSide,
+                              i / old->width / cellsAlongSide, span->smin + rise, span->smax + rise,
+                              span->area, m_raster.climb);
+  }
+
+  // As high as Recast can count, around what has come so far. All tiles count from the same levels,
+  // or they would differ along their borders.
   void makeGrid() {
     const PathData::Header& header = m_raster.header;
     const int cells = header.cellsPerTile + 2 * m_raster.border;
     const float step = header.cellHeight, size = header.tileSize();
     const float margin = m_raster.margin();
-    const float low[] = {m_x * size - margin, (m_level - RC_SPAN_MAX_HEIGHT / 2) * step,
-                         m_z * size - margin};
-    const float high[] = {(m_x + 1) * size + margin, (m_level + RC_SPAN_MAX_HEIGHT / 2) * step,
+    const float bottom = (m_level - RC_SPAN_MAX_HEIGHT / 2 + kLift) * step;
+    const float low[] = {m_x * size - margin, bottom, m_z * size - margin};
+    const float high[] = {(m_x + 1) * size + margin, bottom + RC_SPAN_MAX_HEIGHT * step,
                           (m_z + 1) * size + margin};
     m_solid = std::make_unique<rcHeightfield>();
     m_failed =
@@ -257,7 +272,7 @@ class TileBuilder {
     if (m_raster.gap > 0) bridgeGaps(solid);
     rcFilterLowHangingWalkableObstacles(&m_log, m_raster.climb, solid);
     dropCellsBesideFalls(solid);
-    rcFilterWalkableLowHeightSpans(&m_log, m_raster.height, solid);
+    dropLowCells(solid);
     return rcBuildCompactHeightfield(&m_log, m_raster.height, m_raster.climb, solid, m_floors) &&
            rcErodeWalkableArea(&m_log, m_raster.radius, m_floors);
   }
@@ -306,10 +321,18 @@ class TileBuilder {
           }
   }
 
+  // Some versions of rcFilterWalkableLowHeightSpans want a cell more than the walker's height.
+  void dropLowCells(rcHeightfield& solid) const {
+    for (int i = 0; i < solid.width * solid.height; ++i)
+      for (rcSpan* span = solid.spans[i]; span; span = span->next)
+        if (ceiling(span->next) - int(span->smax) < m_raster.height) span->area = RC_NULL_AREA;
+  }
+
+  static int ceiling(const rcSpan* above) { return above ? int(above->smin) : INT_MAX; }
+
   // Whether there is room for a walker to step off the floor into the neighbouring column, over a
   // ground too far below.
   bool canFall(const rcSpan& floor, const rcSpan* column) const {
-    const auto ceiling = [](const rcSpan* above) { return above ? int(above->smin) : INT_MAX; };
     const int level = floor.smax, room = ceiling(floor.next);
     for (int ground = INT_MIN; ground < level - m_raster.climb;
          ground = column->smax, column = column->next) {

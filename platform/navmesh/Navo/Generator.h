@@ -12,7 +12,7 @@ struct GeneratorConfig {
   float StepMax = 0.4f;
   float SlopeMax = 46;  // degrees
   bool BackFaceTriangleWalkable = true;
-  float RasterPrecision = 0.2f;  // side of a cell; heights are kept to half of it
+  float RasterPrecision = 0.2f;  // side of a cell; heights are kept to a quarter of it
   // How often that side may be halved: as long as the ground and the floors have no more than six
   // million cells. The walker needs passages that are three cells wider than he is.
   int MostHalvings = 0;

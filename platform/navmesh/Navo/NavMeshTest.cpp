@@ -107,6 +107,22 @@ TEST_F(NavMeshTest, OnlyWhatCanBeClimbedOrPassedBelowLetsThrough) {
   }
 }
 
+// Whatever the level of the floor, also on a tower.
+TEST_F(NavMeshTest, WhoeverIsLowerThanALintelPassesIt) {
+  for (const float level : {0.f, 0.03f, 3.35f, 380.f})
+    for (const float height : {1.5f, 1.7f, 1.85f, 1.95f})
+      for (const float room : {-0.01f, 0.035f}) {
+        m_scene = {};
+        for (int i = 0; i < level; ++i) m_scene.addBox({-11, -11, float(i)}, {1, 1, 1});
+        addFloor({0, 0, level});
+        m_scene.addBox({-6, -12, level + height + room}, {0.1, 24, 1});
+        ASSERT_EQ(generate(m_scene, {.EntityHeight = height}, {}, m_data), kSuccess);
+        ASSERT_EQ(m_mesh.build(m_data), kSuccess);
+        const Point behind(-2, -3, level);
+        EXPECT_EQ(move({-9, -3, level}, behind) == behind, room > 0) << level << ' ' << height;
+      }
+}
+
 // As in a door, where the floors of two rooms end at the wall, and at a sill with a steep side.
 TEST_F(NavMeshTest, GapsAndSteepSidesAsWideAsAWallAreSteppedOver) {
   const struct {

@@ -114,7 +114,7 @@ bool isSound(const Tile& tile, const PathData::Header& header) {
 int Tile::Polygon::size() const { return std::ranges::find(corners, kNone) - corners.begin(); }
 
 bool PathData::Header::isSound() const {
-  return within(cellSize, 0.01f, 10) && within(cellHeight, 0.005f, 10) &&
+  return within(cellSize, 0.01f, 10) && within(cellHeight, 0.0025f, 10) &&
          within(cellsPerTile, 8, 1024) && within(entityHeight, 0.001f, 100) &&
          within(entityRadius, 0, 100 * cellSize) && within(stepMax, 0, 100) &&
          minConnectedSurface >= 0;

@@ -197,6 +197,36 @@ TEST(TesselateShell, PartsOfACreasedWallKeepItsArea) {
   EXPECT_NEAR(measure(tessellate(shell, adaptive(0.01, 5))).area, 10 * length, 1e-3);
 }
 
+// The lid rests on one side and gapes at the three others, which are one edge. On the lid that may
+// turn its corners at other parameters than on the wall.
+TEST(TesselateShell, AWallAndTheLeaningLidOnItKeepTheirCorners) {
+  constexpr double kGap = 0.01, kHeight = 3, kAxis[] = {1, 2, 3};
+  const Polygon outline = {{1, 0}, {1, 1}, {0, 1}, {0, 0}};
+  const krNQ::NQSharedHandle<nq_spline> profile(spline(1, {0, 1, 2, 3}, outline).toNQ());
+  for (int i = 0; i < 96; ++i) {
+    const bool isLidFirst = i & 1;
+    const double delay = i & 2 ? 0.1 : 0;
+    ShellBuilder builder;
+    nq_face *lid = nullptr, *wall = nullptr;
+    for (bool isLid : {isLidFirst, !isLidFirst}) {
+      if (isLid)
+        lid = builder.addFace(terrain(1, 1, [](int, int y) { return kGap * y; }).toNQ());
+      else
+        wall = builder.addFace(nq_srf_extr_bs(profile.get(), kZAxis, -kHeight, 0, 1));
+    }
+    const auto lidEdges =
+        builder.addLoop(lid, {spline(1, {0, 1 + delay, 2 - delay, 3}, outline, 2).toNQ(),
+                              spline(1, {0, 1}, {{0, 0}, {1, 0}}, 2).toNQ()});
+    const auto rim = builder.addLoop(
+        wall, {spline(1, {0, 1, 2, 3}, {{0, 0}, {1, 0}, {2, 0}, {3, 0}}, 2).toNQ(),
+               spline(1, {0, 1, 2, 3}, {{3, 0}, {3, 1}, {0, 1}, {0, 0}}, 2).toNQ()});
+    builder.join(rim[0], lidEdges[0], false);
+    nq_rotate(builder.shell.get(), kOrigin, kAxis, 5 * i);  // is rounded in many ways
+    const double area = measure(tessellate(builder.shell, adaptive(1e-4))).area;
+    EXPECT_NEAR(area, 3 * kHeight + 1, 1.1 * kGap) << i;
+  }
+}
+
 // Keel and stem lie in the plane between the two sides, which could both have a triangle there.
 TEST(TesselateShell, TheSidesOfASharpBowShareNoTriangle) {
   for (double breadth : {0.3, 0.03, 0.003}) {

@@ -1,6 +1,9 @@
 #include "tessellation/boundary/EdgeFaceSide.h"
 
+#include <algorithm>
+
 #include "krLinear/operations.h"
+#include "krNQ/functions.h"
 
 namespace krTess {
 
@@ -46,6 +49,16 @@ Point EdgeFaceSide::evaluateBeside(double t, bool behind, Vector& derivative) co
                          &point.x, &su.x, &sv.x);
   derivative = (su * step[0] + sv * step[1]) * m_sense;
   return point;
+}
+
+kr::vector<double> EdgeFaceSide::getCorners() const {
+  kr::vector<double> knots, corners;
+  kr::vector<int> multiplicities;
+  krNQ::getKnotMults(*m_uvCurve, knots, multiplicities);
+  for (int i = 1; i + 1 < knots.size(); ++i)
+    if (multiplicities[i] >= m_uvCurve->deg) corners.append(m_sense * knots[i]);
+  if (m_sense < 0) std::ranges::reverse(corners);
+  return corners;
 }
 
 krLinear::Range2d EdgeFaceSide::getUVBoundingBox() const {

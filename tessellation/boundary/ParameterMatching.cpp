@@ -1,9 +1,11 @@
 // Points of side A are matched to their feet on side B, found by Brent's method in one scan along
-// the edge. If the feet don't advance, equal shares of the arc length are matched instead.
+// the edge. Both sides' corners are among the places, since each may turn at a parameter of its
+// own. If the feet don't advance, equal shares of the arc length are matched instead.
 #include "tessellation/boundary/ParameterMatching.h"
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 #include <optional>
 
 #include "krLinear/solve.h"
@@ -76,48 +78,71 @@ Parameters refinedKnots(const krNQ::nqCompactSpline& curve) {
   return refined;
 }
 
-// Goes on from the last foot to the first place from which the distance grows again. `ahead` is the
-// first station behind the last foot.
+// The places, and between them the corners of the side. The tiniest steps would be lost in
+// rounding.
+Parameters withCorners(const Parameters& places, const EdgeFaceSide& side) {
+  constexpr double kLeastShare = 1e-6;
+  const double least = kLeastShare * (places.back() - places.front());
+  const Parameters corners = side.getCorners();
+  Parameters all;
+  int next = 0;
+  for (double place : places) {
+    for (; next < corners.size() && corners[next] < place - least; ++next)
+      if (!all.isEmpty() && corners[next] > all.back() + least) all.append(corners[next]);
+    all.append(place);
+  }
+  return all;
+}
+
+// Goes on from the last foot to the first place from which the distance grows again and that isn't
+// farther away than `farthest`, a squared distance.
 std::optional<Station> nextFoot(const EdgeFaceSide& side, const kr::vector<Station>& stations,
-                                Station last, int& ahead, const Point& target) {
+                                Station last, const Point& target, double farthest) {
   constexpr double kFullPrecision = 1e-16;
-  for (; ahead < stations.size(); last = stations[ahead++]) {
-    const Station& end = stations[ahead];
-    const double interval = end.t - stations[ahead - 1].t;
+  auto end = std::ranges::upper_bound(stations, last.t, {}, &Station::t);
+  for (; end != stations.end(); last = *end++) {
+    const double interval = end->t - (end - 1)->t;
     if (last.trend(last.behind, target, interval) > 0) continue;
-    if (end.isFoot(target, interval)) return stations[ahead++];
-    if (end.trend(end.before, target, interval) <= 0) continue;
-    SlopeFunction slope(side, target, end.t);
-    int status;
-    const double t = krLinear::brentsIteration(slope, last.t, end.t, kFullPrecision, status);
-    return status == 1 ? std::nullopt : std::optional(Station(side, t));
+    Station foot = *end;
+    if (!end->isFoot(target, interval)) {
+      if (end->trend(end->before, target, interval) <= 0) continue;
+      SlopeFunction slope(side, target, end->t);
+      int status;
+      const double t = krLinear::brentsIteration(slope, last.t, end->t, kFullPrecision, status);
+      if (status == 1) return std::nullopt;
+      foot = Station(side, t);
+    }
+    if ((foot.point - target).length2() <= farthest) return foot;
   }
   return std::nullopt;
 }
 
-std::optional<Parameters> matchFeet(const kr::vector<Point>& a, const kr::vector<Station>& b,
-                                    const EdgeFaceSide& sideB) {
-  const int n = b.size();
-  Parameters feet{b.front().t};
+std::optional<Parameters> matchFeet(const Parameters& t, const kr::vector<Point>& a,
+                                    const kr::vector<Station>& b, const EdgeFaceSide& sideB) {
+  const int n = t.size();
+  Parameters feet{t.front()};
   Station last = b.front();
-  for (int i = 1, ahead = 1; i < n - 1; ++i) {
+  for (int i = 1; i < n - 1; ++i) {
     const Point& target = a[i];
+    const auto distance2 = [&](const Station& s) { return (s.point - target).length2(); };
+    const Station& same = *std::ranges::lower_bound(b, t[i], {}, &Station::t);
     std::optional<Station> foot;
     // Most edges have the same parameters on both sides, which needs no search.
-    if (b[i].isFoot(target, std::min(b[i].t - b[i - 1].t, b[i + 1].t - b[i].t))) {
-      foot = b[i];
-      ahead = std::max(i + 1, ahead);
+    if (same.isFoot(target, std::min(t[i] - t[i - 1], t[i + 1] - t[i]))) {
+      foot = same;
     } else {
-      foot = nextFoot(sideB, b, last, ahead, target);
+      // Behind a square corner the side before it has a foot, too: at the corner, far away.
+      const double farthest =
+          same.t > last.t ? distance2(same) : std::numeric_limits<double>::infinity();
+      foot = nextFoot(sideB, b, last, target, farthest);
     }
     // What is farther than the last foot lies on another part of an edge that turns back.
-    if (!foot || !(foot->t > last.t && foot->t < b.back().t) ||
-        (foot->point - target).length2() > (last.point - target).length2())
+    if (!foot || !(foot->t > last.t && foot->t < t.back()) || distance2(*foot) > distance2(last))
       return std::nullopt;
     last = *foot;
     feet.append(last.t);
   }
-  feet.append(b.back().t);
+  feet.append(t.back());
   return feet;
 }
 
@@ -140,14 +165,18 @@ double interpolated(const Parameters& keys, const Parameters& values, double key
   return reparametrize(key, keys[high - 1], keys[high], values[high - 1], values[high]);
 }
 
-Parameters matchLengths(const Parameters& t, const kr::vector<Point>& a,
-                        const kr::vector<Station>& b) {
+Parameters matchLengths(const kr::vector<Point>& a, const kr::vector<Station>& b) {
+  Parameters parametersOfB;
   kr::vector<Point> pointsOfB;
-  for (const Station& station : b) pointsOfB.append(station.point);
+  for (const Station& station : b) {
+    parametersOfB.append(station.t);
+    pointsOfB.append(station.point);
+  }
   const Parameters sharesOfB = lengthShares(pointsOfB);
   Parameters matched;
-  for (double share : lengthShares(a)) matched.append(interpolated(sharesOfB, t, share));
-  matched.back() = t.back();
+  for (double share : lengthShares(a))
+    matched.append(interpolated(sharesOfB, parametersOfB, share));
+  matched.back() = parametersOfB.back();
   return matched;
 }
 
@@ -155,19 +184,16 @@ Parameters matchLengths(const Parameters& t, const kr::vector<Point>& a,
 
 ParameterMatching::ParameterMatching(const krNQ::nqCompactSpline& curve, const EdgeFaceSide& a,
                                      const EdgeFaceSide& b)
-    : m_onA(refinedKnots(curve)) {
+    : m_onA(withCorners(refinedKnots(curve), a)) {
   if (m_onA.size() <= 2) {
     m_onB = m_onA;
     return;
   }
   kr::vector<Point> onA;
   kr::vector<Station> onB;
-  onA.reserve(m_onA.size()), onB.reserve(m_onA.size());
-  for (double t : m_onA) {
-    onA.append(a.evaluate(t).point);
-    onB.append(Station(b, t));
-  }
-  if (std::optional<Parameters> feet = matchFeet(onA, onB, b)) {
+  for (double t : m_onA) onA.append(a.evaluate(t).point);
+  for (double t : withCorners(m_onA, b)) onB.append(Station(b, t));
+  if (std::optional<Parameters> feet = matchFeet(m_onA, onA, onB, b)) {
     m_onB = std::move(*feet);
     return;
   }
@@ -175,7 +201,7 @@ ParameterMatching::ParameterMatching(const krNQ::nqCompactSpline& curve, const E
       2,
       "Failing to find a precise matching for twinned shell edge parameters. A loose "
       "approximation will be used.\n");
-  m_onB = matchLengths(m_onA, onA, onB);
+  m_onB = matchLengths(onA, onB);
 }
 
 double ParameterMatching::operator()(double t) const { return interpolated(m_onA, m_onB, t); }

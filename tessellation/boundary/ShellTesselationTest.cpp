@@ -46,14 +46,15 @@ TEST(ShellTesselation, TwinsMeetAlthoughTheirPaceDiffers) {
 TEST(ShellTesselation, TwinsMeetAlthoughOneBeginsWithAJerk) {
   const CapturedOutput output(2);
   ShellBuilder builder;
-  const auto addSide = [&](const std::vector<double>& knots, const Polygon& controlPoints) {
+  const auto addSide = [&](int degree, const std::vector<double>& knots,
+                           const Polygon& controlPoints) {
     return builder.addLoop(builder.addFace(hills().toNQ()),
-                           {spline(1, knots, controlPoints, 2).toNQ()})[0];
+                           {spline(degree, knots, controlPoints, 2).toNQ()})[0];
   };
   nq_tedge* even =
-      addSide({0, 1, 2, 3, 4}, {{0, 0.3}, {0.25, 0.3}, {0.5, 0.3}, {0.75, 0.3}, {1, 0.3}});
-  builder.join(even, addSide({0, 1e-7, 1, 4}, {{1e-4, 0.3}, {0, 0.3}, {0.4, 0.3}, {1, 0.3}}),
-               false);
+      addSide(1, {0, 1, 2, 3, 4}, {{0, 0.3}, {0.25, 0.3}, {0.5, 0.3}, {0.75, 0.3}, {1, 0.3}});
+  const Polygon jerky = {{1e-4, 0.3}, {0, 0.3}, {0.25, 0.3}, {0.7, 0.3}, {1, 0.3}};
+  builder.join(even, addSide(2, {0, 1e-7, 1, 4}, jerky), false);
 
   ShellTesselation model(builder.shell.get(), adaptive(0.01));
   model.compute();

@@ -350,6 +350,25 @@ TEST(TesselateShell, AwkwardLoopsLeaveNoCrack) {
   }
 }
 
+// A cut that reaches the border in a point, and two holes that touch, each off by a rounding error.
+TEST(TesselateShell, LoopsThatTouchLeaveNoFold) {
+  for (double shift : {-1e-9, 0.0, 1e-9}) {
+    const Polygon cut = {{0, 0},           {1, 0},     {1, 1},     {0, 1},
+                         {0, 0.5 + shift}, {0.3, 0.7}, {0.3, 0.4}, {0, 0.5}};
+    const Polygon left = {{0.5 + shift, 0.5}, {0.2, 0.3}, {0.2, 0.6}},
+                  right = {{0.5, 0.5}, {0.8, 0.7}, {0.8, 0.4}};
+    for (const auto& loops :
+         std::vector<std::vector<Polygon>>{{cut}, {kWholeSquare, left, right}}) {
+      ShellBuilder builder;
+      nq_face* face = builder.addFace(unitSquare().toNQ());
+      for (const Polygon& loop : loops) builder.addLoop(face, sidesOf(loop));
+      const Measures m = measure(tessellate(builder.shell, adaptive(0.01)));
+      EXPECT_EQ(m.doubledSides, 0) << shift << ", " << loops.size();
+      EXPECT_NEAR(m.area, loops.size() == 1 ? 0.955 : 0.91, 1e-6) << shift;
+    }
+  }
+}
+
 // Corners on a coarse grid meet quad lines and each other all the time.
 TEST(TesselateShell, TangledOutlinesStayJoined) {
   std::mt19937 random(1);

@@ -1,8 +1,10 @@
 #include "tessellation/shell/TessFaceToCompactMeshTriangulator.h"
 
 #include <algorithm>
+#include <numeric>
 #include <vector>
 
+#include "krLinear/operations.h"
 #include "krNQ/functions.h"
 #include "tessellation/PhaseTimer.h"
 #include "tessellation/boundary/ShellTesselation.h"
@@ -44,6 +46,42 @@ void classifySamples(const ShellFaceTesselation& face, SurfaceQuad& quad) {
     if (subQuad) classifySamples(face, *subQuad);
 }
 
+// Boundary points that are as good as one become equal. False if there are none.
+bool uniteNearPoints(kr::vector<Point2>& points, const kr::vector<int>& successors) {
+  constexpr double kNearShare = 1e-7;  // of the face: above rounding, below what models show
+  std::vector<int> order(successors.size());
+  std::iota(order.begin(), order.end(), 0);
+  std::ranges::sort(order, {}, [&](int i) { return points[i].x; });
+  krLinear::Range2d box(points[0], points[0]);
+  for (int i : order) box.include(points[i]);
+  const double near = kNearShare * distance(box.min, box.max);
+  bool found = false;
+  for (auto i = order.begin(); i != order.end(); ++i)
+    for (auto j = i + 1; j != order.end() && points[*j].x - points[*i].x <= near; ++j) {
+      if (points[*i] == points[*j] || !(distance(points[*i], points[*j]) <= near)) continue;
+      points[*j] = points[*i];
+      found = true;
+    }
+  return found;
+}
+
+// Triangles with two corners at one place, as on a pole, go. Their other two sides lie on each
+// other, so no gap opens. A mesh has shorter numbers than we have; only a face that is as small as
+// a point in them keeps its triangles.
+template <class Place>
+kr::vector<int> withoutFlat(const kr::vector<int>& corners,
+                            const kr::vector<krLinear::Point>& points) {
+  const auto areOne = [&](int a, int b) { return Place(points[a]) == Place(points[b]); };
+  kr::vector<int> kept;
+  kept.reserve(corners.size());
+  for (int i = 0; i < corners.size(); i += 3) {
+    const int a = corners[i], b = corners[i + 1], c = corners[i + 2];
+    if (!areOne(a, b) && !areOne(b, c) && !areOne(c, a))
+      for (int corner : {a, b, c}) kept.append(corner);
+  }
+  return kept;
+}
+
 // Of the segment that begins at a sample.
 int faceBeyond(const BoundaryUVPoint& sample) {
   const ShellEdgeTesselation* const twin = sample.getOwner()->getTwin();
@@ -77,7 +115,7 @@ bool TessFaceToCompactMeshTriangulator::computeCDT(krGeom::CompactMesh& mesh) {
 // Loops of real models often cross by a hair where two edges meet at a sharp angle.
 bool TessFaceToCompactMeshTriangulator::computeCDT(bool withInvalidHoles) {
   if (!init(withInvalidHoles)) return false;
-  if (triangulate()) {
+  if (triangulate() || triangulateTouching()) {
     turnEdgesAtBorder(m_face->getFaceSurface(), m_successors, m_neighbours, m_workSpace);
     if (m_deviation)
       splitStrayEdges(m_face->getFaceSurface(), m_successors, *m_deviation, m_workSpace);
@@ -170,6 +208,14 @@ bool TessFaceToCompactMeshTriangulator::triangulate() {
                                     m_workSpace.triangles);
 }
 
+// A hole may touch a seam or another hole in a point, and rounding then make them cross.
+bool TessFaceToCompactMeshTriangulator::triangulateTouching() {
+  const kr::vector<Point2> apart = m_points;
+  if (uniteNearPoints(m_points, m_successors) && triangulate()) return true;
+  m_points = apart;
+  return false;
+}
+
 void TessFaceToCompactMeshTriangulator::scalePoints() {
   m_points = m_workSpace.uvs;
   double uScale, vScale;
@@ -178,19 +224,12 @@ void TessFaceToCompactMeshTriangulator::scalePoints() {
   for (Point2& p : m_points) p.set((p.x - origin.x) * uScale, (p.y - origin.y) * vScale);
 }
 
-// Triangles with two corners at one place, as on a pole, go. Their other two sides lie on each
-// other, so no gap opens.
 bool TessFaceToCompactMeshTriangulator::finalize(krGeom::CompactMesh& mesh) {
   kr::vector<int>& corners = m_workSpace.triangles;
-  const kr::vector<krLinear::Point>& points = m_workSpace.points;
-  int kept = 0;
-  for (int i = 0; i < corners.size(); i += 3) {
-    const int a = corners[i], b = corners[i + 1], c = corners[i + 2];
-    if (points[a] == points[b] || points[b] == points[c] || points[c] == points[a]) continue;
-    for (int corner : {a, b, c}) corners[kept++] = corner;
-  }
-  corners.setSize(kept);
-  if (kept == 0) return false;
+  kr::vector<int> kept = withoutFlat<krLinear::PointFlt>(corners, m_workSpace.points);
+  if (kept.isEmpty()) kept = withoutFlat<krLinear::Point>(corners, m_workSpace.points);
+  if (kept.isEmpty()) return false;
+  corners = std::move(kept);
   fillMissingNormals(m_face->reversesNormals(), m_workSpace);
   m_workSpace.toCompactMesh(mesh);
   return true;

@@ -34,6 +34,7 @@ class TessFaceToCompactMeshTriangulator {
   void scalePoints();
   double foldWidth() const;
   bool triangulate();
+  bool triangulateTouching();
   bool finalize(krGeom::CompactMesh& mesh);
 
   ShellFaceTesselation* m_face = nullptr;

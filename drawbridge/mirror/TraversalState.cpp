@@ -18,7 +18,7 @@ void TraversalState::push(Node& node) {
   const bool belowOnlyParent = top().node && node.parentCount() == 1;
   Frame& frame = m_frames.emplace_back(Frame(top()));
   frame.node = &node;
-  for (const int flag : kInheritedFlags) frame.dirty |= unsigned(node.isDirty(flag)) << flag;
+  frame.dirty |= inheritedFlagsOf(node);
   if (node.parentCount() > 1) setAllDirty();  // it may have been reached another way before
 
   if (belowOnlyParent) {
@@ -47,6 +47,12 @@ void TraversalState::pushTransform(const krLinear::AffineMatrix& first) {
 void TraversalState::setAllDirty() {
   Frame& frame = m_frames.empty() ? m_aboveRoot : m_frames.back();
   for (const int flag : kInheritedFlags) frame.dirty |= 1u << flag;
+}
+
+unsigned TraversalState::inheritedFlagsOf(const Node& node) {
+  unsigned flags = 0;
+  for (const int flag : kInheritedFlags) flags |= unsigned(node.isDirty(flag)) << flag;
+  return flags;
 }
 
 kr::Reference<krScene::Appearance> TraversalState::getAppearance() const {

@@ -26,6 +26,8 @@ class TraversalState {
   // For the flags that are inherited: matrix, appearance, visibility and the three of selection.
   bool isDirty(int flag) const { return top().dirty >> flag & 1; }
   void setAllDirty();
+  // Those that a node has itself, as bits. With any of them its next visit changes its render node.
+  static unsigned inheritedFlagsOf(const krScene::Node& node);
 
   const krLinear::AffineMatrix& getWorldTransform() const { return top().world; }
   bool isVisible() const { return top().visible; }

@@ -3,9 +3,20 @@
 #include "drawbridge/mirror/Consolidation.h"
 #include "drawbridge/mirror/QVRBridge.h"
 #include "drawbridge/mirror/Refresh.h"
+#include "drawbridge/mirror/TraversalState.h"
 #include "qvr/WorldWalk.h"
 
 namespace krDrawBridge {
+
+namespace {
+
+// What the coming update changes would only be merged to be taken apart again.
+bool isAboutToChange(const ARenderNode& node) {
+  const QVRBridge* bridge = QVRBridge::of(node);
+  return bridge && TraversalState::inheritedFlagsOf(*bridge->getSceneNode());
+}
+
+}  // namespace
 
 void UpdateObjectManager::SyncChanges() {
   if (ChangePacketCount() == 0) return;
@@ -43,6 +54,7 @@ void UpdateObjectManager::resendConsolidation(bool consolidate, bool atOnce) {
     while (auto* node = queryAs<ARenderNode>(all->MoveNext())) nodes.Add(node);
   }
   for (ARenderNode* node : nodes) {
+    if (isAboutToChange(*node)) continue;
     IChangePacket* packet = node->NewChangePacket();
     packet->Changes(kChangeConsolidation);
     ChangeNode(packet);

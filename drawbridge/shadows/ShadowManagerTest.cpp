@@ -402,6 +402,8 @@ TEST_F(Shadows, AreSoftBeforeAFarBackground) {
 
 TEST_F(Shadows, CastersOfOneNameStayApartAlsoWhenMerged) {
   mirror();
+  for (Block* node : {block.get(), bystander.get(), ground.get()})
+    node->setAllDirty(false);  // as an update does: what is about to change isn't merged
   worlds->getObjectManager(WorldKey(kDefaultWorld, 0))->resendConsolidation(true);
   worlds->syncChanges();
   const auto first = addCaster(ShadowCaster::kShadowTypePCF);

@@ -131,13 +131,10 @@ bool Viewer::update() {
   if (stopRequested()) return false;
   m_lastFrameTime = now();
 
-  const krInput::EventDispatcher* dispatcher = getEventDispatcher();
-  if (!dispatcher) {  // events that nobody takes would keep the loop awake
+  if (!getEventDispatcher()) {  // events that nobody takes would keep the loop awake
     krInput::EventList unheard;
     getEventQueue().swap(unheard);
   }
-  if (!dispatcher || !dispatcher->isMessageDispatched())
-    m_renderers[0]->getWorldManager()->updateConsolidation();
   if (!Display::update()) return false;
   m_renderers[0]->getWorldManager()->mergeNewGeometry();
   return true;
@@ -147,12 +144,16 @@ void Viewer::processEvents(krInput::EventList& events) {
   if (m_overlay && getVectrixUIShow()) m_overlay->filterEvents(events);
 }
 
-// Another viewer may have drawn meanwhile, or have ended and left the bridge to this one.
+// Another viewer may have drawn meanwhile, or have ended and left the bridge to this one. What came
+// to rest is merged after the host's edits, as only then it is known what they change again.
 void Viewer::makeCurrent() {
   Sys::mDrawManager->VirtualDevice(m_device);
   m_device->BeginDraw();
   m_device->EndDraw();
   claimBridge();
+  const krInput::EventDispatcher* dispatcher = getEventDispatcher();
+  if (!dispatcher || !dispatcher->isMessageDispatched())
+    m_renderers[0]->getWorldManager()->updateConsolidation();
 }
 
 // Sleep

@@ -125,6 +125,33 @@ TEST_F(Stage, TheSceneIsShownByTheViewerRealizedLast) {
   EXPECT_EQ(frame().at(30, 30), kRed);
 }
 
+// What moves in each frame would only be merged to be taken apart again, and the rest with it.
+TEST_F(Stage, WhatTheHostDragsLeavesTheRestMerged) {
+  const auto addSquares = [&](int count) {
+    const Ref<krScene::Group> group = new krScene::Group;
+    for (int i = 0; i < count; ++i) group->insertChild(makeSquare(0.5));
+    group->setMaterial(green->getBaseMaterial());
+    root->insertChild(group);
+    return group;
+  };
+  const Ref<krScene::Group> dragged = addSquares(70);
+  addSquares(10);
+  host.onEvent = [&, x = 0.0](krInput::Event& event) mutable {
+    if (event.type == krInput::kTime) dragged->setMatrix(shift(x += 0.01));
+  };
+  const auto merged = [&] {
+    frame();
+    auto* world = queryAs<QVR::Graphics::LODConsolidatedWorld>(
+        krDrawBridge::Refresh::instance().getWorldManager().getWorld(krDrawBridge::kDefaultWorld,
+                                                                     0));
+    return static_cast<QVR::Graphics::BSPCell*>(world->StaticScene())->MergedNodes();
+  };
+  for (int i = 0; i < 4; ++i) frame();
+  const auto before = merged();
+  ASSERT_EQ(before.size(), 1);
+  EXPECT_EQ(merged()[0].Get(), before[0].Get());
+}
+
 TEST_F(ViewerLife, AHandlerMayThrowOrCleanUp) {
   Host host;
   Viewer viewer;

@@ -23,6 +23,9 @@ TEST(TesselateCurve, PlacesSamplesAsAsked) {
   TessellationProperties shortChords = adaptive(-1), longChords = adaptive(1e-9);
   shortChords.setMaxChordLength(0.3);
   longChords.setMinChordLength(0.9);
+  TessellationProperties halved = adaptive(0.1), quartered = halved;
+  halved.setMinSubdivisions(1);
+  quartered.setMinSubdivisions(2);
   const struct {
     const char* name;
     const nqCompactSpline& curve;
@@ -31,6 +34,8 @@ TEST(TesselateCurve, PlacesSamplesAsAsked) {
   } cases[] = {
       {"straight", straight, adaptive(0.01, 1), {0, 1}},
       {"wave with its middle on the chord", wave, adaptive(0.1), {0, .25, .5, .75, 1}},
+      {"wave that is halved at least once", wave, halved, {0, .25, .5, .75, 1}},
+      {"straight, in at least four parts", straight, quartered, {0, .25, .5, .75, 1}},
       {"kink", kinked, adaptive(-1, 10), {0, 1, 2, 4}},
       {"maximum chord", line, shortChords, {0, .25, .5, .75, 1}},
       {"minimum chord", arch, longChords, {0, .5, 1}},

@@ -51,6 +51,8 @@ TEST(TesselateSurface, DividesOnlyWhereNeeded) {
   fewLevels.setMaxSpanSubdivisions(2);
   TessellationProperties noDiagonals = adaptive(0.01);
   noDiagonals.setTestDiagonalDeviation(false);
+  TessellationProperties halved = adaptive(0.2);
+  halved.setMinSubdivisions(1);
   const struct {
     const char* name;
     nqCompactSurface surface;
@@ -60,6 +62,7 @@ TEST(TesselateSurface, DividesOnlyWhereNeeded) {
       {"flat spans", terrain(3, 4, flat), adaptive(0.01, 5), 4},
       {"one direction", terrain(2, 1, trough), adaptive(0.01), 9 * 2},
       {"hidden wave", terrain(3, 1, wave), adaptive(0.2), 5 * 2},
+      {"hidden wave, halved at least once", terrain(3, 1, wave), halved, 5 * 3},
       {"twist", terrain(1, 1, twisted), adaptive(0.02), 5 * 5},
       {"twist unseen", terrain(1, 1, twisted), noDiagonals, 4},
       {"crease", terrain(1, 2, roof), adaptive(1e-4, 0.01), 3 * 2},

@@ -52,13 +52,17 @@ class TessellationProperties : public kr::ReferenceCount {
   void setNumSamples(int count) { m_numSamples = count; }
   // Each deeper level of a surface's subdivision may deviate that many times more.
   void setChordalDeviationMultiplier(double factor) { m_multiplier = factor; }
+  // Curves, and surfaces both ways, are halved at least so often, also where they are flat.
+  // Straight lines and chords of the minimum length stay whole.
   void setMinSubdivisions(int count) { m_minSubdivisions = count; }
   void setMaxSpanSubdivisions(int count) { m_maxSpanSubdivisions = count; }
   void setGenerateStrips(bool strips) { m_generateStrips = strips; }
-  void setSurfaceBasedNormalAtSingularities(bool on) { m_surfaceBasedNormal = on; }
+  void setSurfaceBasedNormalAtSingularities(bool on) { m_surfaceBasedNormal = on; }  // only kept
+  // Without that test surfaces don't keep the chordal deviation where they are twisted or domed.
   void setTestDiagonalDeviation(bool on) { m_testDiagonal = on; }
 
-  // The minimum chord is kept to a quarter of the maximum.
+  // The minimum chord is kept to a quarter of the maximum. It holds for loose curves; surfaces go
+  // below it where the deviation or the normals ask for it.
   void setChordalDeviation(double length);
   void setMaxChordLength(double length);
   void setMinChordLength(double length);

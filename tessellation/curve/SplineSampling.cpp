@@ -151,8 +151,7 @@ class AdaptiveSampler {
         p.testNormalDev(mid.tangentBelow, mid.tangentAbove, cosine) ||
         p.testNormalDev(mid.tangentAbove, end.tangentBelow, cosine))
       return Refine;
-    if (p.getMinSubdivisions() >= 1 && span.depth >= p.getMinSubdivisions()) return Accept;
-    if (needsExtraSplit()) return Refine;
+    if (span.depth < p.getMinSubdivisions() || needsExtraSplit()) return Refine;
     // The quarters are known on the second level, and hide a bend only in curves of high degree.
     return span.spanLevel < (m_degree <= 1 ? 1 : m_degree <= 4 ? 2 : 3) ? Probe : Accept;
   }

@@ -305,8 +305,7 @@ class Subdivider {
 
     if (anyLine(tooLong) || anyLine(sags) || anyLine(turns)) return Refine;
     if (patch.depth > 0 && !anyLine(canSplit)) return Accept;
-    const int depth = patch.depth + 1;
-    if (p.getMinSubdivisions() >= 1 && depth >= p.getMinSubdivisions()) return Accept;
+    if (patch.depth < p.getMinSubdivisions()) return Refine;
     const bool hasManySpans = spanLevel == 0;
     return hasManySpans || mayHideBend(patch, grid, axis) ? Probe : Accept;
   }
@@ -439,6 +438,7 @@ void makeCoarser(TessellationProperties& properties) {
   properties.scaleTolerances(0.5);
   const double degrees = std::numbers::sqrt2 * properties.getNormalTolerance();
   properties.setNormalTolerance(degrees < 90 ? degrees : -1);
+  properties.setMinSubdivisions(properties.getMinSubdivisions() - 1);
 }
 
 }  // namespace

@@ -15,10 +15,11 @@ using Seams = kr::unordered_map<TopoMeshEdge, TopoMeshEdge>;
 
 bool isOpen(TopoMeshEdge e, const Seams& seams) { return !e.twin() && !seams.contains(e); }
 
-// Rounding puts points farther off the plane the larger their coordinates are.
+// Rounding to floats, which meshes hold, puts points farther off the plane the larger their
+// coordinates are.
 bool isBelow(const krLinear::Point& p, const krLinear::Plane& plane) {
   const double size = std::max({1.0, std::abs(p.x), std::abs(p.y), std::abs(p.z)});
-  return plane.eval(p) < -krLinear::epsilonTol * size;
+  return plane.eval(p) < -krLinear::epsilonTolFlt * size;
 }
 
 // Vertices in the plane stay.

@@ -67,6 +67,15 @@ TEST_F(MeshSymmetryTest, KeepsWhatLiesInThePlane) {
   EXPECT_EQ(removed.size(), 10);
 }
 
+// As a float, 0.7 is a little less.
+TEST_F(MeshSymmetryTest, KeepsHalvesThatEndInThePlane) {
+  for (TopoMeshVertex v = m_mesh->firstVertex(); v; v = v.next()) {
+    m_mesh->setPoint(v, {v.point().x + 0.7f, v.point().y, 0});
+  }
+  makeSymmetric(*m_mesh, Plane({0.7, 0, 0}, Normal::xAxis));
+  EXPECT_EQ(m_mesh->numFaces(), 32 + 32 + 16);
+}
+
 TEST_F(MeshSymmetryTest, OnlyTheBand) {
   const int numFaces = m_mesh->numFaces();
   int numInside = 0;  // neither on the boundary nor next to such a face

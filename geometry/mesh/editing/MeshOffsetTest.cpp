@@ -249,6 +249,22 @@ CompactMesh makePrism(const kr::vector<krLinear::Point>& profile, double length)
   return mesh;
 }
 
+// Its section is half a square. With ends sawn off aslant, a sharp edge is the longest side of the
+// narrow triangles beside it, as it would be of needles.
+TEST_F(MeshOffsetTest, LongBarsAreHollowBesideSharpEdges) {
+  constexpr double kWidth = 7, kLength = 800, kWall = 1.2;
+  m_mesh = makePrism({{0, 0, 0}, {kWidth, 0, 0}, {0, 0, kWidth}}, kLength);
+  for (int v = 0; v < 6; ++v) {
+    MeshVertex& p = m_mesh.getVertices()[v];
+    p.y += p.y > 0 ? p.x : -p.x;
+  }
+  const double width = kWidth - kWall * (2 + std::numbers::sqrt2);
+  const double length = kLength + 2 * (kWall + width / 3 - kWall * std::numbers::sqrt2);
+  const double expected = width * width / 2 * length;
+  const std::unique_ptr<CompactMesh> hollow(offset(kWall).calculate(false));
+  EXPECT_NEAR(-volume(*hollow), expected, 1e-4 * expected);
+}
+
 // There the first place of a copy is beyond the wall, and its right one far from the rim.
 TEST_F(MeshOffsetTest, BodiesWithThinRimsAreHollow) {
   const struct {

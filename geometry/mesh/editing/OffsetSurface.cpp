@@ -59,7 +59,7 @@ OffsetSurface::OffsetSurface(const CompactMesh& mesh, const MeshBoundaries& boun
 }
 
 // Cuts leave needles along rims that are turned over and lie on their neighbours: those count as
-// turned back.
+// turned back. Long sides of thin bars are narrow, too, but not beside the distance.
 Normal OffsetSurface::computeNormal(int triangle) const {
   constexpr double kNeedle = 0.01, kTurned = -0.5;
   const MeshTriangle* const triangles = m_mesh.getTriangles();
@@ -71,7 +71,8 @@ Normal OffsetSurface::computeNormal(int triangle) const {
     if (side(i).length2() > side(longest).length2()) longest = i;
   }
   const double size = cross(side(longest), side(nextCorner(longest))).length();
-  if (size > kNeedle * side(longest).length2()) return own;
+  const double length = side(longest).length();
+  if (size > kNeedle * length * std::min(length, std::abs(m_distance))) return own;
   const int other = across(triangle, corners[longest], corners[nextCorner(longest)]);
   if (other < 0) return own;
   const Normal beside = trueTriNormal(m_mesh.getVerticesRaw(), triangles[other]);

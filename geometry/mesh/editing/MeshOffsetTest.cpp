@@ -885,6 +885,13 @@ TEST_F(MeshOffsetTest, LeavesBentWallsAsThickAsTheDistanceSolid) {
   EXPECT_EQ(solid->getNumTriangles(), m_mesh.getNumTriangles());
 }
 
+// There the copies of both sides lie so close to each other that hardly any seems to be too far.
+TEST_F(MeshOffsetTest, LeavesRoundWallsTwiceAsThickAsTheDistanceSolid) {
+  m_mesh = makeRing({{17, 0}, {20, 0}, {20, 30}, {17, 30}}, 72);
+  const std::unique_ptr<CompactMesh> solid(offset(1.5).calculate(true));
+  EXPECT_NEAR(volume(*solid), volume(m_mesh), 1e-3 * volume(m_mesh));
+}
+
 TEST_F(MeshOffsetTest, KeepsDistancesFarFromTheOrigin) {
   m_mesh = test::makeSheet(12);
   m_mesh.deleteNormals();

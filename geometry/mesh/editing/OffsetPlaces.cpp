@@ -66,10 +66,18 @@ class PlaceFinder {
 
   Point at(const Vector& way) const { return m_start - way * m_surface.distance(); }
 
+  // Whether nothing is too close to a place. What faces the copy is the other side of its wall: if
+  // that is just twice as thick as the distance, the copies of both sides must not pass each other.
+  bool keepsDistance(const Foot& foot, const Vector& way) const {
+    constexpr double kExactInWall = 1e-4;
+    const bool isFacing = foot.triangle >= 0 && m_surface.normal(foot.triangle) * way < 0;
+    return foot.gap > 1 - (isFacing ? kExactInWall : kExact);
+  }
+
   // Whether a copy may stay at a place: at the distance from all, and inside. Where bodies touch,
   // the other one's side may be found, which faces away.
   bool isFree(const Foot& foot, const Vector& way) const {
-    return foot.gap > 1 - kExact &&
+    return keepsDistance(foot, way) &&
            (foot.isInside || (foot.gap < 1 + kExact && isOwn(foot.point, at(way))));
   }
 
@@ -271,7 +279,7 @@ class PlaceFinder {
       if (foot.isInside) inner = way;
       const bool isNear = isOutwards || way.length() <= near;
       if (!isNear && foot.isInside && foot.gap > kBeside) return isSettled;
-      if (foot.isInside && foot.gap > 1 - kExact && (isNear || isBetweenSides(way))) {
+      if (foot.isInside && keepsDistance(foot, way) && (isNear || isBetweenSides(way))) {
         copy = {OffsetPlace::kMoved, normalAt(way), shorten(way, foot, &Foot::gap)};
         if (isSettled) return true;
         isSettled = true;  // turned to this place, the planes may lead to a nearer one

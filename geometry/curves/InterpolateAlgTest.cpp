@@ -80,17 +80,23 @@ TEST(PointFilters, EvenSteps) {
 }
 
 TEST(PointFilters, SmoothedPointsFollow) {
-  Smooth2D smooth;
+  const struct {
+    float a, b;
+    int steps;
+  } cases[] = {{0.9f, 0.921f, 6}, {0.9f, 0.921f, 20}, {0.05f, 0.921f, 6}, {0.3f, 0.3f, 50}};
   Point2Flt p;
-  smooth.add_point({0, 0});
-  EXPECT_FALSE(smooth.interpolate(p));
-  for (int i = 0; i < 200; ++i) {
-    smooth.add_point({10, 5});
-    for (int k = 0; k < 6; ++k) EXPECT_TRUE(smooth.interpolate(p));
+  for (const auto& [a, b, steps] : cases) {
+    Smooth2D smooth(a, b, steps);
+    smooth.add_point({0, 0});
     EXPECT_FALSE(smooth.interpolate(p));
+    for (int i = 0; i < 200; ++i) {
+      smooth.add_point({10, 5});
+      for (int k = 0; k < steps; ++k) EXPECT_TRUE(smooth.interpolate(p));
+      EXPECT_FALSE(smooth.interpolate(p));
+    }
+    EXPECT_NEAR(p.x, 10, 0.5) << a << " " << b << " " << steps;
+    EXPECT_NEAR(p.y, 5, 0.25);
   }
-  EXPECT_NEAR(p.x, 10, 0.5);
-  EXPECT_NEAR(p.y, 5, 0.25);
 
   SmoothInterpolate2D both;
   float last = 0, fraction = 0;

@@ -72,10 +72,14 @@ Smooth2D::Smooth2D(float a, float b, int steps)
   for (kr::vector<float>& results : m_results) results.setSize(std::max(steps, 0));
 }
 
-// The speed changes evenly, so that it is the wanted one after n steps.
+// The speed changes evenly, so that it is the wanted one after n steps. Until then the way back to
+// the pen can't be corrected. With more than 3 b (2 - b) / (3 - b) of it in n steps, b being the
+// damping, each would overshoot more than the last one (Jury's criterion).
 void Smooth2D::SmoothFilter::step(float x, float inverseResponse, float damping, int n,
                                   float* out) {
-  const float wanted = (1 - damping) * ((x - position) * inverseResponse + velocity);
+  const float mostFollowed = 2.5f * damping * (2 - damping) / (3 - damping) / float(n);
+  const float followed = std::min((1 - damping) * inverseResponse, mostFollowed);
+  const float wanted = (x - position) * followed + (1 - damping) * velocity;
   const float jerk = (wanted - velocity - float(n) * acceleration) / (float(n) * float(n + 1) / 2);
   for (int k = 0; k < n; ++k) {
     acceleration += jerk;

@@ -58,6 +58,7 @@ MeshPtInside::MeshPtInside(const CompactMesh& mesh, const Octree& octree, const 
       m_closestPoint(mesh, octree, tris),
       m_tolerance(tolerance) {
   meshBoundingBox(mesh, m_box);
+  if (tolerance > 0) m_box.extend(float(tolerance));
 }
 
 MeshPtInside::Result MeshPtInside::evaluate(const krLinear::Point& p) {

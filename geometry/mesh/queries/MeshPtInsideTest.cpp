@@ -26,6 +26,7 @@ TEST(MeshPtInside, KnowsTheSides) {
       {cube, {0, 0, 0}, MeshPtInside::kInside},
       {cube, {0.9, 0.1, 0}, MeshPtInside::kInside},
       {cube, {0.999, 0, 0}, MeshPtInside::kOnSurface},
+      {cube, {1.001, 0, 0}, MeshPtInside::kOnSurface},
       {cube, {1.5, 0, 0}, MeshPtInside::kOutside},
       {notched, {0, 0, -0.7}, MeshPtInside::kInside},
       {notched, {0, 0, -0.3}, MeshPtInside::kOutside},

@@ -83,10 +83,11 @@ std::uint64_t model_saved_states::readEdits(const tpf_original_file& file) const
   if (found.version == now) return found.edits;
   const kr::Reference reader = new tpf_read_model(file.name);
   const kr::Reference<model> read = reader->readModel();
-  found = {now, read                   ? read->savedStates.editsAsRead(file.name)
-                : reader->isValidTPF() ? 0
-                                       : contentHash(file.name)};
-  return found.edits;
+  const std::uint64_t edits = read                   ? read->savedStates.editsAsRead(file.name)
+                              : reader->isValidTPF() ? 0
+                                                     : contentHash(file.name);
+  if (edits != 0) found = {now, edits};  // else it may be readable in a moment
+  return edits;
 }
 
 model_saved_states::state model_saved_states::find(const tpf_original_file& file) const {

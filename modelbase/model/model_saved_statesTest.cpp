@@ -163,6 +163,19 @@ TEST(model_saved_states, AnotherTimeIsNoChangeAlsoOfUnloadedData) {
   EXPECT_TRUE(Room::lampIn(*files.open()).style.getSurfaceMaterial(u"ours"));
 }
 
+TEST(model_saved_states, APartThatCannotBeReadForAMomentCanBeSavedAfterIt) {
+  const Room files;
+  const auto room = files.open();
+  Room::lampIn(*room).style.createSurfaceMaterial(new label("ours"));
+  setTime(files.lampFile(), 1'000'000'000);
+  {
+    const krOS::OpenFileLimit noFreeDescriptor(0);
+    EXPECT_TRUE(Room::shapeOf(*room).isOutOfDate());
+  }
+  EXPECT_FALSE(Room::shapeOf(*room).isOutOfDate());
+  EXPECT_TRUE(files.saveWithLamp(*room));
+}
+
 // As those of earlier versions, or of later ones that count otherwise.
 TEST(model_saved_states, AFileThatDoesNotTellItsEditsGetsThemCounted) {
   const Room files;

@@ -111,7 +111,8 @@ IString brought_files::find(const model& owner, const IString& name) {
   const IString place = withoutLinks(file), steps = lastSteps(name);
   const krThread::Lock lock(m_mutex);
   if (!m_owners.contains(place)) decide(owner, name);
-  if (steps != lastSteps(file) && steps != m_owners[place]) return {};
+  const IString& owned = m_owners[place];
+  if (steps != owned && (owned == place || steps != lastSteps(file))) return {};
   krOS::AppOutput::getInstance().error(
       "Fixed: a file was not found where it was expected, but one by the same name lies beside\n"
       "  the model: %S\n  Using the found file.\n",
@@ -125,9 +126,9 @@ void brought_files::decide(const model& owner, const IString& asked) {
   const path home = homeIn(folder);
   kr::unordered_map<IString, IString> owners;
   const auto note = [&](const IString& place, const IString& file) {
-    const IString steps = lastSteps(file);
-    const auto [entry, isNew] = owners.insert(place, steps);
-    if (!isNew && entry.value() != steps) entry.value() = IString();
+    const auto [known, isNew] = owners.insert(place, file);
+    if (isNew || known.value() == file || known.value() == place) return;
+    known.value() = file == place ? place : IString();
   };
   const auto noteName = [&](const IString& name) {
     const std::optional<TwoWays> ways = waysIn(name);
@@ -137,13 +138,15 @@ void brought_files::decide(const model& owner, const IString& asked) {
           withoutLinks(Filename(file).isAbsolute() ? file : Filename::join(folder, file));
       note(shown, shown);
     } else if (const path place = placeBeside(home, ways->way); !place.empty()) {
-      note(withoutLinks(textOf(place)), name);
+      note(withoutLinks(textOf(place)), lastSteps(name));
     }
   };
   noteName(asked);
   forEachName(owner, noteName);
-  for (const auto& [place, steps] : owners)
-    if (IString& known = m_owners[place]; known.isEmpty()) known = steps;
+  for (const auto& [place, file] : owners) {
+    const auto [known, isNew] = m_owners.insert(place, file);
+    if (!isNew && known.value().isEmpty() && file != place) known.value() = file;
+  }
 }
 
 IString chosenReference(const model& owner, const IString& name, brought_files& brought) {

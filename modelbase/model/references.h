@@ -19,9 +19,9 @@ namespace krModelDefn {
 
 class model;
 
-// The files that somebody has brought beside a model by hand, in place of lost ones. One that came
-// with its folder is always taken. One that came alone may stand for several lost ones, or be what
-// the model shows by another name: it is taken only if the folders of all these have one name.
+// The files that somebody has brought beside a model by hand, in place of lost ones. What the model
+// shows by another name is none of them. One that came with its folder is always taken, and one
+// that came alone only if the folders of all the lost ones for which it may stand have one name.
 //
 // That is decided when a file is first seen there. So whoever sees a picture again may then choose
 // it for other materials, too.
@@ -37,7 +37,8 @@ class brought_files {
   void decide(const model& owner, const IString& asked);
 
   krThread::Mutex m_mutex;
-  kr::unordered_map<IString, IString> m_owners;  // folder and name of the lost file; empty for none
+  // By path: folder and name of the lost file, empty if there are several, or else the path itself.
+  kr::unordered_map<IString, IString> m_owners;
 };
 
 // A name that tells both becomes the path that counts for the model; any other stays.

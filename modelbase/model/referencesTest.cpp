@@ -145,10 +145,10 @@ TEST(references, ABroughtFileStandsForSeveralNamesOnlyIfTheirFoldersAreCalledAli
        {u"x/lib/wood.png", u"y/Lib/wood.png"},
        "GIF8 firGIF8 fir",
        "GIF8 firGIF8 fir"},
-      {"one that was brought with its folder and chosen there",
+      {"the project's own, though its folder is called alike",
        {u"lib/pics/wood.png", u"car/pics/wood.png"},
-       "GIF8 elmGIF8 elm",
-       "GIF8 elmGIF8 elm"},
+       "missingGIF8 elm",
+       "missingGIF8 elm"},
   };
   for (const auto& c : cases) {
     const Office office;

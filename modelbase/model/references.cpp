@@ -178,8 +178,15 @@ IString referenceFrom(const model& owner, const IString& name, const IString& fo
   if (isWay && (staysInFolder || !owner.file.isFilenameSet())) return name;
   IString file;
   if (!owner.file.expandFilename(name, file)) return name;
-  if (isThere(file)) return referenceTo(file, folder, name);
-  return isWay && isThere(Filename::join(folder, name)) ? absolutePath(file) : name;
+  return isThere(file) ? referenceTo(file, folder, name) : referenceToMissing(file, folder, name);
+}
+
+IString referenceToMissing(const IString& file, const IString& folder, const IString& oldName) {
+  const std::optional<TwoWays> ways = waysIn(oldName);
+  const IString found = ways                             ? pathOfOne(*ways, oldName, folder)
+                        : Filename(oldName).isAbsolute() ? oldName
+                                                         : Filename::join(folder, oldName);
+  return isThere(found) && !isSameFile(found, file) ? absolutePath(file) : oldName;
 }
 
 }  // namespace krModelDefn

@@ -51,8 +51,11 @@ krString::IString chosenReference(const model& owner, const krString::IString& n
 krString::IString referenceTo(const krString::IString& file, const krString::IString& folder,
                               const krString::IString& oldName);
 
-// The same for what `owner` calls `name`. The name of a missing file stays, unless it would lead to
-// another one.
+// The same for a missing file: its name stays, unless it would lead to another one.
+krString::IString referenceToMissing(const krString::IString& file, const krString::IString& folder,
+                                     const krString::IString& oldName);
+
+// The same for what `owner` calls `name`, be it there or not.
 krString::IString referenceFrom(const model& owner, const krString::IString& name,
                                 const krString::IString& folder);
 

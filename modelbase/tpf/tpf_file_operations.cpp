@@ -97,7 +97,8 @@ IString directPath(const IString& path) {
   const std::filesystem::path opened = krOS::systemPath(path).asChar(), text = systemPathOf(path);
   std::error_code error;
   if (std::filesystem::equivalent(opened.parent_path(), text.parent_path(), error)) return path;
-  const std::filesystem::path folder = std::filesystem::canonical(opened.parent_path(), error);
+  const std::filesystem::path folder =
+      std::filesystem::weakly_canonical(opened.parent_path(), error);
   return error ? path : IString((folder / opened.filename()).c_str(), krString::kMultibyte);
 }
 

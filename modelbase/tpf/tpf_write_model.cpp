@@ -230,8 +230,9 @@ bool tpf_write_model::saveExternalModels(model& source, SavedModel& saved) {
       name = nameOfSaved(name, original, part, folder);
       m_index.addModel(saved.file.newName, part.newName);
     } else if (!isBeingSaved(shape->getModel())) {
-      const bool isMissing = m_saveExternalModels && !krOS::doesFileExist(original.name);
-      name = isMissing ? nameOfMissing(name, original) : referenceFrom(source, name, folder);
+      const bool isMissing = m_saveExternalModels && ioBufferedStream::fileSize(original.name) == 0;
+      name =
+          isMissing ? nameOfMissing(name, original, folder) : referenceFrom(source, name, folder);
     }
     if (name == shape->name()) continue;
     saved.names.add([shape, newName = kr::Reference(new label(name))]() mutable {
@@ -419,14 +420,19 @@ IString tpf_write_model::nameOfSaved(const IString& oldName, const tpf_original_
 }
 
 // What is gathered lies beside the model. There another file may have the missing one's last step,
-// so only a way into a folder stays. Nor does another one get its place.
-IString tpf_write_model::nameOfMissing(const IString& oldName, const tpf_original_file& file) {
+// so only a way into a folder stays. Nor does another one get its place; if one has it already, as
+// an empty file tells, the missing one gets a name that is free.
+IString tpf_write_model::nameOfMissing(const IString& oldName, const tpf_original_file& file,
+                                       const IString& folder) {
+  if (!file.owner.file.isFilenameSet() || model_file::isFilenameInPackage(file.name))
+    return oldName;
   const Filename name(oldName);
   const bool leadsIntoFolder = !name.isAbsolute() && name.basename() != name.getPath();
-  const bool mayStay = m_strategy == kInPlace || leadsIntoFolder ||
-                       !file.owner.file.isFilenameSet() ||
-                       model_file::isFilenameInPackage(file.name);
-  return mayStay ? oldName : m_locator->reuse(absolutePath(file.name)).path;
+  if (m_strategy == kInPlace || leadsIntoFolder)
+    return referenceToMissing(file.name, folder, oldName);
+  const IString path = absolutePath(file.name);
+  const bool isTaken = isAnythingAt(path) && ioBufferedStream::fileSize(path) == 0;
+  return isTaken ? m_locator->place(file).newName : m_locator->reuse(path).path;
 }
 
 bool tpf_write_model::copyExternalFileTextures(model& source, SavedModel& saved) {
@@ -452,7 +458,7 @@ bool tpf_write_model::copyExternalFileTextures(model& source, SavedModel& saved)
       ++numErrors;
       return rename(isPictureThere(original.name)
                         ? referenceFrom(source, channel.getFilename(), folder)
-                        : nameOfMissing(channel.getFilename(), original));
+                        : nameOfMissing(channel.getFilename(), original, folder));
     }
     rename(nameOfSaved(channel.getFilename(), original, copy, folder));
     m_index.addTexture(saved.file.newName, copy.newName);

@@ -95,7 +95,8 @@ class tpf_write_model {
   IString folderOf(const tpf_logical_file& target, const model& source) const;
   IString nameOfSaved(const IString& oldName, const tpf_original_file& original,
                       const tpf_logical_file& file, const IString& folder) const;
-  IString nameOfMissing(const IString& oldName, const tpf_original_file& file);
+  IString nameOfMissing(const IString& oldName, const tpf_original_file& file,
+                        const IString& folder);
 
   bool copyExternalFileTextures(model& source, SavedModel& saved);
   bool copyFile(const tpf_original_file& original, tpf_logical_file& copy);

@@ -721,6 +721,59 @@ TEST(tpf_write_model, AMissingPictureIsNotReplacedByOneOfItsNameThatIsGathered) 
   }
 }
 
+TEST(tpf_write_model, AMissingPictureIsNotReplacedByOneThatWasGatheredInItsPlaceBefore) {
+  const TestFolder folder, parts;
+  addPart(parts, "GIF8 fir");
+  const kr::Reference<model> second = new model;
+  addTexturedMaterial(*second, u"wood.png");
+  ASSERT_TRUE(save(*second, folder.path(u"second.tpf")));
+  const kr::Reference<model> m = modelShowing({parts.path(u"part.tpf").asWChar(), u"second.tpf"});
+  m->file.setFilename(folder.path(u"top.tpf"));
+  ASSERT_TRUE(save(*m, folder.path(u"top.tpf"), kSingleDirectory));
+  for (const auto& [part, picture] :
+       {std::pair(u"part.tpf", "GIF8 fir"), {u"second.tpf", "missing"}}) {
+    const kr::Reference<model> saved = readModel(folder.path(part));
+    forEachFileChannel(*saved, [&](auto& c) { EXPECT_EQ(pictureOf(*saved, c), picture); });
+  }
+}
+
+TEST(tpf_write_model, WhatIsMissingIsFoundWhenItComesBackAndNotReplacedByANamesakeUntilThen) {
+  for (const tpf_location strategy : {kInPlace, kSingleDirectory, kPackage})
+    for (const char16_t* const way : {u"", u"one/car/././"}) {
+      const TestFolder folder;
+      for (const char16_t* const name : {u"one", u"one/car", u"two", u"two/sent"})
+        krOS::Filename(folder.path(name)).makeDir();
+      ASSERT_EQ(symlink("one/car", folder.path(u"link").asUTF8()), 0);
+      const IString start = *way ? folder.path(way) : IString(),
+                    picture = start + u"../shared/wood.png", part = start + u"../shared/part.tpf";
+      const kr::Reference<model> m = modelShowing({part.asWChar()});
+      const auto* const channel = addTexturedMaterial(*m, picture.asWChar());
+      m->file.setFilename(folder.path(u"link/top.tpf"));
+      const auto bring = [&](const char16_t* to, const char* content) {
+        krOS::Filename(folder.path(to)).makeDir();
+        krOS::writeFile(folder.path(to) + u"/wood.png", content);
+        ASSERT_TRUE(save(*modelShowing({}), folder.path(to) + u"/part.tpf"));
+      };
+      if (strategy == kInPlace) {
+        ASSERT_TRUE(save(*m, folder.path(u"two/sent/top.tpf")));
+        EXPECT_EQ(channel->getFilename(), picture);
+        m->file.setFilename(folder.path(u"link/top.tpf"));
+      }
+      bring(u"two/shared", "GIF8 namesake");
+      tpf_write_model writer(m.get(), folder.path(u"two/sent/top.tpf"));
+      writer.setLocationStrategy(strategy);
+      writer.setSaveExternalModels(true);
+      if (strategy != kInPlace) writer.setCopyTextures(true);
+      ASSERT_TRUE(writer.perform());
+      external_shape& shape = *m->sceneGraph.getExternalShapes()[0];
+      EXPECT_EQ(pictureOf(*m, *channel), "missing") << strategy;
+      EXPECT_FALSE(shape.loadExternalModel()) << strategy;
+      bring(u"one/shared", "GIF8 oak");
+      EXPECT_EQ(pictureOf(*m, *channel), "GIF8 oak") << strategy;
+      EXPECT_TRUE(shape.loadExternalModel()) << strategy;
+    }
+}
+
 // First without the pictures, of which two have one name.
 TEST(tpf_write_model, PicturesThatFollowTheirPartsLaterStayApart) {
   const TestFolder folder, parts, elsewhere;

@@ -68,7 +68,7 @@ template <class Texture>
 void file_texture_channel<Texture>::writeDataToTPF(tpf_write_interface& out) const {
   Texture::writeDataToTPF(out);
   const sub_packet group(out);
-  writeToTPF(out, m_filename);
+  writeToTPF(out, out.getHash() ? nameForEdits(m_filename) : m_filename);
   out.writePart(m_texture.get());
   out.context().startChunk();
   writeToTPF(out, m_extension);

@@ -17,7 +17,7 @@ namespace {
 
 // To be raised when the same model would get another number, as when its files tell more. Then
 // numbers that were counted otherwise are none.
-constexpr int kWayOfCounting = 1;
+constexpr int kWayOfCounting = 2;
 
 FileVersion versionOf(const tpf_original_file& file) {
   return file.owner.file.getVersion(file.name);
@@ -58,7 +58,7 @@ void model_saved_states::countEdits() {
 }
 
 model_saved_states::state model_saved_states::getState() const {
-  return {{}, m_edits, m_lastEdit, m_owner->lod.getLastChange()};
+  return {{}, m_edits, m_lastEdit, m_owner->lod.getLastChange(), hashOfNames(*m_owner)};
 }
 
 // Files of other formats are only compared as they are.
@@ -73,7 +73,10 @@ std::uint64_t model_saved_states::editsAsRead(const IString& path) {
 
 void model_saved_states::noteRead(const tpf_original_file& file, const FileVersion& versionBefore) {
   const std::uint64_t edits = editsAsRead(file.name);
-  note(file.sourcePath(), {versionBefore, edits, m_lastEdit, m_owner->lod.getLastChange()});
+  state read = getState();
+  read.version = versionBefore;
+  read.edits = edits;
+  note(file.sourcePath(), read);
 }
 
 std::uint64_t model_saved_states::readEdits(const tpf_original_file& file) const {

@@ -36,6 +36,7 @@ class model_saved_states : public model_aspect {
     std::uint64_t edits = 0;    // the file's number; 0 if it isn't known
     int edit = -1;              // the model's last edit that it holds; -1 for another model's file
     int level = -1;             // the same for changes of levels of detail
+    std::size_t names = 0;      // hashOfNames(): a new one must be written, be it an edit or not
     bool operator==(const state&) const = default;
   };
 

@@ -185,7 +185,7 @@ TEST(model_saved_states, AFileThatDoesNotTellItsEditsGetsThemCounted) {
     ASSERT_TRUE(save(*lamp, files.lampFile()));
     std::string text = krOS::readFile(files.lampFile());
     const auto edits = static_cast<std::int64_t>(lamp->savedStates.getState().edits);
-    const std::size_t number = text.find(" 1 " + std::to_string(edits) + ' ');
+    const std::size_t number = text.find(" 2 " + std::to_string(edits) + ' ');
     ASSERT_NE(number, text.npos);
     text[number + 1] = '0';
     krOS::writeFile(files.lampFile(), text);

@@ -157,6 +157,17 @@ IString chosenReference(const model& owner, const IString& name, brought_files& 
   return file.isEmpty() ? Filename(name).getPath() : file;
 }
 
+IString nameForEdits(const IString& name) {
+  const std::optional<TwoWays> ways = waysIn(name);
+  return ways && !ways->isFullPathFirst ? name.substr(name.find(u"/././")) : name;
+}
+
+std::size_t hashOfNames(const model& owner) {
+  std::size_t hash = 0;
+  forEachName(owner, [&](const IString& name) { hash = hash * 31 + kr::hash<IString>()(name); });
+  return hash;
+}
+
 IString referenceTo(const IString& file, const IString& folder, const IString& oldName) {
   const std::optional<TwoWays> ways = waysIn(oldName);
   const bool isFromHere = ways && !ways->isFullPathFirst && ways->folder == pathOf(folder);
@@ -171,6 +182,14 @@ IString referenceTo(const IString& file, const IString& folder, const IString& o
   return mayStay ? oldName : textOf(home / "").append(u"././").append(textOf(way));
 }
 
+IString referenceToMissing(const IString& file, const IString& folder, const IString& oldName) {
+  const std::optional<TwoWays> ways = waysIn(oldName);
+  const IString found = ways                             ? pathOfOne(*ways, oldName, folder)
+                        : Filename(oldName).isAbsolute() ? oldName
+                                                         : Filename::join(folder, oldName);
+  return isThere(found) && !isSameFile(found, file) ? absolutePath(file) : oldName;
+}
+
 IString referenceFrom(const model& owner, const IString& name, const IString& folder) {
   const bool isWay = !Filename(name).isAbsolute();
   const bool staysInFolder = Filename(owner.file.getFilenameBase()) == Filename(folder);
@@ -179,14 +198,6 @@ IString referenceFrom(const model& owner, const IString& name, const IString& fo
   IString file;
   if (!owner.file.expandFilename(name, file)) return name;
   return isThere(file) ? referenceTo(file, folder, name) : referenceToMissing(file, folder, name);
-}
-
-IString referenceToMissing(const IString& file, const IString& folder, const IString& oldName) {
-  const std::optional<TwoWays> ways = waysIn(oldName);
-  const IString found = ways                             ? pathOfOne(*ways, oldName, folder)
-                        : Filename(oldName).isAbsolute() ? oldName
-                                                         : Filename::join(folder, oldName);
-  return isThere(found) && !isSameFile(found, file) ? absolutePath(file) : oldName;
 }
 
 }  // namespace krModelDefn

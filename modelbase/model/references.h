@@ -45,6 +45,13 @@ class brought_files {
 krString::IString chosenReference(const model& owner, const krString::IString& name,
                                   brought_files& brought);
 
+// What of a name counts as an edit: not the folder where a way starts, since whoever has the same
+// project may have it elsewhere.
+krString::IString nameForEdits(const krString::IString& name);
+
+// Another number, in this process, if the model calls any picture or part otherwise.
+std::size_t hashOfNames(const model& owner);
+
 // The name of `file` for a model that is saved in `folder` and called it `oldName`. That stays,
 // letter by letter, if it tells only one thing and leads there. But a full path below the folder
 // would not move along.

@@ -22,7 +22,7 @@ class Office {
     krOS::writeFile(path(folder) + u"/wood.png", "GIF8 " + picture);
   }
   void copy(const char* from, const char* to) const {
-    fs::copy(on(from), on(to), fs::copy_options::recursive);
+    fs::copy(on(from), on(to), fs::copy_options::recursive | fs::copy_options::overwrite_existing);
   }
   void move(const char* from, const char* to) const {
     fs::create_directories(on(to).parent_path());
@@ -35,12 +35,16 @@ class Office {
 
   // With the material of a library that lies beside the picture.
   void make(const char* name, const char* library) const {
-    const kr::Reference<model> m = new model, from = new model;
-    from->file.setFilename(path(library) + u"/library.tpf");
-    addTexturedMaterial(*from, u"wood.png");
-    m->style.importMaterials(from.get(), false);
+    const kr::Reference<model> m = new model;
+    choose(*m, library);
     fs::create_directories(on(name).parent_path());
     ASSERT_TRUE(save(*m, path(name)));
+  }
+  void choose(model& m, const char* library) const {
+    const kr::Reference<model> from = new model;
+    from->file.setFilename(path(library) + u"/library.tpf");
+    addTexturedMaterial(*from, u"wood.png");
+    m.style.importMaterials(from.get(), true);
   }
   std::string shownBy(const char* name) const {
     const kr::Reference<model> m = readModel(path(name));
@@ -174,6 +178,68 @@ TEST(references, APartIsNotTakenForALostOneOfTheSameName) {
   const auto parts = m->sceneGraph.getExternalShapes();
   EXPECT_FALSE(parts[0]->loadExternalModel());
   EXPECT_TRUE(parts[1]->loadExternalModel());
+}
+
+// An assembly with one part, which has its picture from a library.
+class Car {
+ public:
+  Car(const Office& office, const char* folder) : m_file(office.path(folder) + u"/car.tpf") {
+    if (!krOS::doesFileExist(m_file)) {
+      EXPECT_TRUE(save(*modelShowing({u"wheel.tpf"}), m_file));
+    }
+    m_car = readModel(m_file);
+    EXPECT_TRUE(m_car->sceneGraph.getExternalShapes()[0]->loadExternalModel());
+  }
+  model& wheel() const { return *m_car->sceneGraph.getExternalShapes()[0]->getModel(); }
+  bool saveAll() const {
+    tpf_write_model writer(m_car.get(), m_file);
+    writer.setSaveExternalModels(true);
+    return writer.perform();
+  }
+
+ private:
+  const IString m_file;
+  kr::Reference<model> m_car;
+};
+
+TEST(references, WhoHasTheProjectInAnotherFolderIsNotInTheWayOfWhoEditsIt) {
+  const Office office;
+  office.paint("one/library", "oak");
+  office.make("one/car/wheel.tpf", "one/library");
+  const Car ours(office, "one/car");
+  office.copy("one", "two");
+  const Car theirs(office, "two/car");
+  ours.wheel().style.createSurfaceMaterial(new label("red"));
+  ASSERT_TRUE(theirs.saveAll());
+  office.copy("two", "one");  // as programs do that synchronise folders
+  EXPECT_TRUE(ours.saveAll());
+  EXPECT_TRUE(readModel(office.path("one/car/wheel.tpf"))->style.getSurfaceMaterial(u"red"));
+}
+
+// Else a part would show what comes to where its pictures lay, or lose those that were chosen anew.
+TEST(references, NewNamesAreWrittenThoughTheyAreNoEdit) {
+  const struct {
+    const char* what;
+    std::function<void(const Office&)> move;
+    bool isChosenAnew;
+    const char* shown;
+  } cases[] = {
+      {"the library moves along", [](auto& o) { o.move("a", "b"); }, false, "GIF8 oak"},
+      {"another library lies there, and is chosen",
+       [](auto& o) { o.paint("b/library", "elm"), o.move("a/car", "b/car"); }, true, "GIF8 elm"}};
+  for (const auto& c : cases) {
+    const Office office;
+    office.paint("a/library", "oak");
+    office.make("a/car/wheel.tpf", "a/library");
+    Car(office, "a/car");
+    c.move(office);
+    office.move("b/car", "b/boat");
+    const Car moved(office, "b/boat");
+    if (c.isChosenAnew) office.choose(moved.wheel(), "b/library");
+    ASSERT_TRUE(moved.saveAll());
+    office.paint("a/library", "new");
+    EXPECT_EQ(office.shownBy("b/boat/wheel.tpf"), c.shown) << c.what;
+  }
 }
 
 // As file dialogs give them, or as hosts join them.

@@ -205,7 +205,10 @@ void external_shape::traverse_assembly(traversal_base& traversal) {
 void external_shape::writeDataToTPF(tpf_write_interface& writer) const {
   entity::writeDataToTPF(writer);
   const sub_packet group(writer);
-  writer.writePart(m_filename.get());
+  if (writer.getHash())
+    writeToTPF(writer, nameForEdits(name()));
+  else
+    writer.writePart(m_filename.get());
   writer.context().startChunk();
   writer.writeReference(writer.getModel() ? writer.getModel() : m_owner);  // a file has one model
 }

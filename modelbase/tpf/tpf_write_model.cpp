@@ -306,8 +306,7 @@ bool tpf_write_model::savePart(model& part, const tpf_original_file& file, Saved
 
   part.prepareFile();
   const auto newNames = saved.names.inUse();
-  if (!saved.names.isEmpty() || part.savedStates.getState() != counted)
-    part.savedStates.countEdits();
+  if (part.savedStates.getState() != counted) part.savedStates.countEdits();
   saved.state = part.savedStates.getState();
   const bool stays = chosen == fate::kStays && saved.state == counted;
   if (stays) {
@@ -342,8 +341,11 @@ tpf_write_model::fate tpf_write_model::fateOf(const model& part, const tpf_origi
   const bool isChanged = states.isChangedByOthers(file);
   const model_saved_states::state read = states.find(file);
   m_replacedParts[saved.file.path] = version;
-  if (!isChanged)
-    return ours.edits == read.edits && ours.level == read.level ? fate::kStays : fate::kWritten;
+  if (!isChanged) {
+    const bool isAsRead =
+        ours.edits == read.edits && ours.level == read.level && ours.names == read.names;
+    return isAsRead ? fate::kStays : fate::kWritten;
+  }
   const bool isAsTheirs = ours.edits == states.readEdits(file);
   if (ours.edits != read.edits && !isAsTheirs) return fate::kRefused;
   if (isAsTheirs) {

@@ -15,11 +15,21 @@
 namespace msf {
 namespace {
 
-double offsetDistance(const zs_msf_header* header) {
-  if (!zs_msf_is_chordType_chordal(header->chordType)) return header->radius;
+double quarterOfMeanChord(const zs_msf_header* header) {
   if (!header->radius_law) return header->chord / 4;
   const auto chords = samplesOf(header->radius_law);
   return std::accumulate(chords.begin(), chords.end(), 0.0) / chords.size() / 4;
+}
+
+// Contacts that are equally far from the rail must be 2.2 times as far apart as that is from the
+// sides, and a little more where these are curved.
+double offsetDistance(const zs_msf_header* header) {
+  constexpr double kMostOfChord = 0.4;
+  if (!zs_msf_is_chordType_chordal(header->chordType)) return header->radius;
+  const double usual = quarterOfMeanChord(header);
+  if (header->chordType != kChord || !header->radius_law) return usual;
+  const double shortest = std::max(0.0, std::ranges::min(samplesOf(header->radius_law)));
+  return std::min(usual, kMostOfChord * shortest);
 }
 
 // A piece's parameter range is the length of its contact curves, with weight on the longer one.
@@ -41,6 +51,21 @@ int chainAndMeasure(zs_msf_header* header, double* length) {
   const int count = zs_msf_cenRail_chain(header);
   if (length) *length = count ? zs_msf_cenRail_len(header->cenRail) : 0;
   return count;
+}
+
+// The path of the ball with the header's radius.
+int railOfBall(zs_msf_header* header, double* length) {
+  std::vector<OffsetSide> others;
+  for (zs_msf_multiSrf_srf* entry : *header->multiSrf[1])
+    others.emplace_back(entry, header->radius);
+  for (zs_msf_multiSrf_srf* entry : *header->multiSrf[0]) {
+    const OffsetSide own(entry, header->radius);
+    for (const OffsetSide& other : others)
+      if (!zs_msf_check_abort())
+        addPieces(header, stretchesOfOffsets(header, own, other), entry, other.entry);
+  }
+  zs_msf_cenRail_drop_duplicates(header);
+  return chainAndMeasure(header, length);
 }
 
 }  // namespace
@@ -74,17 +99,13 @@ int zs_msf_cenRail_from_offsets(zs_msf_header* header, int wantLength, double* l
   const bool sized = header->radius > 0 || (header->radius == 0 && header->radius_law);
   if (!header->multiSrf[0] || !header->multiSrf[1] || !sized || !std::isfinite(header->radius))
     return 0;
-  std::vector<OffsetSide> others;
-  for (zs_msf_multiSrf_srf* entry : *header->multiSrf[1])
-    others.emplace_back(entry, header->radius);
-  for (zs_msf_multiSrf_srf* entry : *header->multiSrf[0]) {
-    const OffsetSide own(entry, header->radius);
-    for (const OffsetSide& other : others)
-      if (!zs_msf_check_abort())
-        addPieces(header, stretchesOfOffsets(header, own, other), entry, other.entry);
+  if (!wantLength) length = nullptr;
+  int count = railOfBall(header, length);
+  // Sides that end before they meet may have a rail only farther off, where long chords lie.
+  if (!count && header->chordType == kChord && header->radius < quarterOfMeanChord(header)) {
+    header->radius = quarterOfMeanChord(header);
+    count = railOfBall(header, length);
   }
-  zs_msf_cenRail_drop_duplicates(header);
-  const int count = chainAndMeasure(header, wantLength ? length : nullptr);
   if (closed) *closed = zs_msf_q_closed(header);
   return count;
 }

@@ -3,7 +3,8 @@
 #include "modeldefn/fillet/records/Records.h"
 
 // The path of a ball that rolls between the two sides: where their offsets by `radius` meet. A
-// chordal fillet takes a quarter of its chord for that, and stores it there.
+// chordal fillet takes a quarter of its mean chord for that, or less if a far shorter one has to
+// lie there, too, and stores it there.
 
 // Builds the rail, unless the header has one for this distance, and frees the later stages. The
 // number of pieces; 0, and no rail, unless there is exactly one smooth path. Setbacks (chord types

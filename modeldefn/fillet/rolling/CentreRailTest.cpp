@@ -1,3 +1,4 @@
+#include "modeldefn/fillet/records/SectionKinds.h"
 #include "modeldefn/fillet/rolling/CentreRail.h"
 #include "modeldefn/fillet/rolling/CentreRailChain.h"
 #include "modeldefn/fillet/rolling/TestCorners.h"
@@ -89,6 +90,22 @@ TEST(CentreRail, SetbacksFollowARoundEdgeOfTwoSurfacesSteadily) {
       EXPECT_NEAR(x->point(0)[2], 2, kTol) << x->u;
       EXPECT_NEAR(std::hypot(x->point(1)[0], x->point(1)[1]), radius + 2, kTol) << x->u;
     }
+  }
+}
+
+// Where the sides end before they meet, as much of it as the longer chords reach.
+TEST(CentreRail, AChordThatGrowsRoundsTheWholeEdge) {
+  const Spline law = shapes::bezier(1, {{1}, {6}});
+  for (double gap : {0.0, 0.3, 0.8}) {
+    Corner c;
+    c.add(0, parallelogram({0, gap, 0}, {30, 0, 0}, {0, 40, 0}));
+    c.add(1, parallelogram({0, 0, gap}, {30, 0, 0}, {0, 0, 40}), 1);
+    RollingInput in = c.input(0);
+    in.size = {0, law, kChord};
+    ASSERT_EQ(c.roll(in), 1);
+    const FilletMeasure m = measure(c.header.get(), 0);
+    EXPECT_NEAR(m.chord.hi, 6, kTol) << gap;
+    EXPECT_TRUE(gap > 0.5 || std::abs(m.chord.lo - 1) < kTol) << gap;
   }
 }
 

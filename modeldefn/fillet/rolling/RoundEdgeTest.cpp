@@ -66,8 +66,7 @@ TEST(RoundEdge, AClosedOneEndsAtItsSeam) {
     in.fillet.size = {0, law, chordType};
     in.ends = kBothEnds;
     in.xtd_type = 1;
-    // Chords much shorter than the mean have no place on the rail.
-    ASSERT_EQ(c.run(roundEdge, in), chordType ? 2 : 1);
+    ASSERT_EQ(c.run(roundEdge, in), 1);
     EXPECT_TRUE(chordType || near(c.at(0, 0), {0, 10.5, 0}, kTol));
     for (int i = 0; i <= 20; ++i) EXPECT_LT(c.at(i / 20.0, 0).length(), 14 + kTol);
   }

@@ -70,7 +70,14 @@ double sideCurvature(const zs_msf_header* header, const zs_msf_xsection* x, int 
 }
 
 void placeProbes(const zs_msf_header* header, FitSections& all) {
-  for (int side : {0, 1}) all.probes[side] = Probe::atSide(side, all.nd / 3);
+  const int points = all.nd / 3;
+  all.probes = {Probe::atSide(0, points), Probe::atSide(1, points)};
+  // Profiles may differ anywhere between the sides. As many places as control points tell them.
+  if (header->fillet_kind == kProfile) {
+    const krNQ::OwnedSpline section(nq_Bez_get(points - 1, 0, 0));
+    for (int i = 1; i < points - 1; ++i)
+      all.probes.push_back(Probe::onProfile(section, double(i) / (points - 1)));
+  }
   if (header->fillet_kind != kTube) return;
   const zs_msf_tube_data* tube = header->tube_data;
   if (tube->tangent()) {
@@ -80,9 +87,8 @@ void placeProbes(const zs_msf_header* header, FitSections& all) {
     return;
   }
   const double step = std::min(0.5, 120 / (tube->end_angle - tube->start_angle));
-  for (int i : {0, 1, 2}) all.probes[i] = Probe::onProfile(tube->tube_crv, i * step);
-  all.probe_count = 3;
-  all.far_share = 1;
+  all.probes.clear();
+  for (int i : {0, 1, 2}) all.probes.push_back(Probe::onProfile(tube->tube_crv, i * step));
 }
 
 // Leaves out sections whose normal the fit cannot have: at a crease or a wrong contact no smooth
@@ -126,10 +132,8 @@ Probe Probe::onProfile(const nq_spline* profile, double w) {
 FitSections sketchOf(const FitSections& all, int n) {
   FitSections few;
   few.nd = all.nd;
-  std::ranges::copy(all.probes, few.probes);
+  few.probes = all.probes;
   few.profile_mode = all.profile_mode;
-  few.probe_count = all.probe_count;
-  few.far_share = all.far_share;
   few.meets_normals = false;
   few.dev_normal = all.dev_normal;
   for (int next = 0; next < all.size() - 1 + n; next += n) {
@@ -150,7 +154,8 @@ bool meetsNormals(const zs_msf_header* header) {
 FitSections gatherSections(const zs_msf_header* header, bool verifyNormals) {
   FitSections all;
   all.nd = 3 * (zs_msf_deg_from_xsectType(header) + 1);
-  all.profile_mode = singleSided(header);
+  all.profile_mode =
+      singleSided(header) || (header->fillet_kind == kProfile && !header->multiSrf[1]);
   all.meets_normals = meetsNormals(header);
   all.dev_normal = contactsMaySlide(header);
   placeProbes(header, all);

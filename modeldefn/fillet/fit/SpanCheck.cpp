@@ -86,11 +86,13 @@ void SpanCheck::load(nq_spline* S) {
     span.net.clear();
     for (const nq_cnd* point = span.bezier->first; point; point = point->next)
       span.net.push_back(point->crd);
-    for (int side = 0; side < m_sections.probe_count; ++side) {
-      const Probe& probe = m_sections.probes[side];
-      span.contacts[side].setFromBezier(S->deg, [&](int j) { return probe.point(span.net[j]); });
-      span.crossings[side].setFromBezier(S->deg, [&](int j) { return probe.across(span.net[j]); });
-    }
+    const std::vector<Probe>& probes = m_sections.probes;
+    span.contacts.resize(probes.size());
+    for (size_t k = 0; k < probes.size(); ++k)
+      span.contacts[k].setFromBezier(S->deg, [&](int j) { return probes[k].point(span.net[j]); });
+    for (int side : {0, 1})
+      span.crossings[side].setFromBezier(S->deg,
+                                         [&](int j) { return probes[side].across(span.net[j]); });
   }
 }
 
@@ -156,10 +158,10 @@ Deviation SpanCheck::zs_msf_fit_xse_dev(int span, int i, int side) const {
   deviation.position =
       m_sections.dev_normal && N != Vector() ? std::abs(offset * N) : offset.length();
   // Inside a tight bend other lines may run back, so they are measured from the same section.
-  for (int far = 1; far < m_sections.probe_count && m_sections.profile_mode; ++far) {
+  for (size_t far = m_sections.profile_mode ? 1 : 2; far < m_sections.probes.size(); ++far) {
     const auto [Q, D] = foot.span->contacts[far].pointAndDerivative(foot.s);
     const Vector miss = across(m_sections.probes[far].point(m_sections.vectors[i]) - Q, unit(D));
-    deviation.position = std::max(deviation.position, m_sections.far_share * miss.length());
+    deviation.position = std::max(deviation.position, miss.length());
   }
   if (!m_sections.meets_normals) return deviation;
   // A contact that stands still and a section that is a point have no direction and no normal.

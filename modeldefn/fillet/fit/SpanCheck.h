@@ -62,8 +62,9 @@ class SpanCheck {
     Interval range;
     krNQ::OwnedSpline bezier;
     std::vector<const double*> net;  // its section vectors
-    // What the probes make of these.
-    PowerCurve contacts[3], crossings[3];
+    // What the probes make of these: all of them, and those at the sides.
+    std::vector<PowerCurve> contacts;
+    PowerCurve crossings[2];
   };
   struct Foot {
     const Span* span;

@@ -11,7 +11,9 @@
 namespace msf::test {
 namespace {
 
-Spline bezierThrough(const std::vector<Vector>& points) {
+using Points = std::vector<Vector>;
+
+Spline bezierThrough(const Points& points) {
   std::vector<std::vector<double>> rows;
   for (const Vector& P : points) rows.push_back({P.x, P.y, P.z});
   return shapes::bezier(3, rows);
@@ -23,7 +25,7 @@ struct Profiled : RailedCorner {
 
   explicit Profiled(RailedCorner corner = {}) : RailedCorner(std::move(corner)) {}
 
-  void addProfile(const std::vector<Vector>& points) {
+  void addProfile(const Points& points) {
     zs_msf_crvl_add(profiles.address(), nq_crv_bs(bezierThrough(points).release()));
   }
   Vector onRail(int side, int piece, double fraction) const {
@@ -69,6 +71,26 @@ TEST(ProfileFillet, MeetsCurvedSidesAsAsked) {
   for (int alignMode : {0, 1}) {
     ASSERT_EQ(c.build(alignMode), 1);
     EXPECT_LT(largestStep(c.header.get()), 0.2);
+  }
+}
+
+// A strip along one rail, and a vault over two.
+TEST(ProfileFillet, MeetsProfilesBetweenItsEnds) {
+  const double heights[] = {4, 14, 3};
+  for (int sides : {1, 2}) {
+    Profiled c;
+    c.in.sideCount = sides;
+    for (int side = 0; side < sides; ++side) {
+      c.add(side, plane().release());
+      c.addRail(side, 0, uvLine(-60, 10 * side, 60, 10 * side));
+    }
+    for (int i : {0, 1, 2}) {
+      const Vector foot(60 * (i - 1), 0, 0), up(0, 0, heights[i]), across(0, 10, 0);
+      c.addProfile(sides == 1 ? Points{foot, foot + up}
+                              : Points{foot, foot + 2 * up + across / 2, foot + across});
+    }
+    ASSERT_EQ(c.build(), 1);
+    for (const nq_crvs* member : members(c.profiles.get())) c.expectThrough(member->crv);
   }
 }
 
@@ -233,7 +255,7 @@ TEST(ProfileFillet, AlignsWithTheEdgesBetweenFaces) {
 TEST(ProfileFillet, RefusesProfilesThatDoNotFit) {
   const struct {
     const char* name;
-    std::vector<std::vector<Vector>> profiles;
+    std::vector<Points> profiles;
   } cases[] = {{"none", {}},
                {"off a side", {{{5, 4, 0}, {5, 1, 4}}}},
                {"crossing", {{{5, 4, 0}, {20, 0, 4}}, {{20, 4, 0}, {5, 0, 4}}}},

@@ -41,13 +41,19 @@ struct SweptSide {
 };
 using SweptSides = kr::vector<SweptSide>;
 
-// Sweeps sides that follow each other over [0, 1] each, from the rail on. Nothing on failure.
+// Sweeps sides that follow each other over [0, 1] each, from the rail on or, if they lead back,
+// from the second rail to the first. Either way they go by the first one: where the second leans
+// another way, what follows that would cross the rest. Nothing on failure.
 SweptSides sweepSides(const kr::vector<SplineRef>& sides, const SplineRef& rail,
-                      const SplineRef& secondRail = nullptr) {
-  const krNQ::Owned<nq_shell> shell(nq_sh_ribs_2rail(kernelCurve(rail), kernelCurve(secondRail), 1,
-                                                     kernelCurve(sides).address(), nullptr));
+                      const SplineRef& secondRail = nullptr, bool leadBack = false) {
+  krNQ::OwnedCurve rib = kernelCurve(sides);
+  if (leadBack) nq_crv_rev_dir(rib);
+  const krNQ::Owned<nq_shell> shell(
+      nq_sh_ribs_2rail(kernelCurve(rail), kernelCurve(secondRail), 1, rib.address(), nullptr));
+  if (!shell || !shell->face) return {};
+  if (leadBack) nq_srf_rev_dir_v(shell->face->srf);
   krLinear::Range1d u, v;
-  if (!shell || !shell->face || krNQ::domain(shell->face->srf, u, v) != 0) return {};
+  if (krNQ::domain(shell->face->srf, u, v) != 0) return {};
   SweptSides swept;
   for (int k = 0; k < sides.size(); ++k) {
     const double low[] = {u.min, v.min + k}, high[] = {u.max, v.min + k + 1};
@@ -73,7 +79,7 @@ SweptSides sweepOutline(const kr::vector<SplineRef>& sides, const kr::vector<Spl
   kr::vector<SplineRef> others = sides;
   others.erase(others.begin());
   SweptSides swept = sweepSides({sides[0]}, rails[0], rails[1]);
-  const SweptSides next = sweepSides(others, rails[1], rails[0]);
+  const SweptSides next = sweepSides(others, rails[0], rails[1], true);
   if (swept.isEmpty() || next.isEmpty()) return {};
   swept.append(next);
   return swept;
@@ -88,7 +94,7 @@ SweptSides sweepHole(const kr::vector<SplineRef>& sides, const kr::vector<Spline
       bezierCurve({pointAt(*rails.back(), domainOf(*rails.back()).min), start})};
   rib.append(sides);
   if (isBetween) rib.append(bezierCurve({start, pointAt(*rails[0], domainOf(*rails[0]).min)}));
-  SweptSides swept = sweepSides(rib, rails.back(), isBetween ? rails[0] : nullptr);
+  SweptSides swept = sweepSides(rib, rails[0], isBetween ? rails[1] : nullptr, isBetween);
   if (swept.isEmpty()) return {};
   swept.erase(swept.begin());
   if (isBetween) swept.erase(swept.end() - 1);

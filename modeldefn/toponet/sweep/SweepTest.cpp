@@ -267,6 +267,42 @@ TEST(SweepFace, AThreadBetweenTwoHelicesKeepsItsProfile) {
       << thread.volume;
 }
 
+// Halfway, its rails lean by 20 degrees, one forwards and one backwards.
+TEST(SweepFace, ATwistedTroughKeepsItsWall) {
+  constexpr double kWall = 0.1;
+  Topology t;
+  const auto corners =
+      addVertices(t, {{-3, 0, 0}, {3, 0, 0}, {3 + kWall, 0, 0}, {-3 - kWall, 0, 0}});
+  const auto bow = [&](int from, int to, double depth) {
+    const Edge edge = t.allocEdge(corners[from], corners[to]);
+    const Point a = corners[from].position(), b = corners[to].position();
+    const Vector down(0, -depth, 0);
+    setCurveWithEndPoints(t, edge, bezierCurve({a, a + down, b + down, b}), false);
+    return edge;
+  };
+  const Edge inner = bow(0, 1, 4), rim = addLine(t, corners[1], corners[2]),
+             outer = bow(2, 3, 4 + kWall * 4 / 3), otherRim = addLine(t, corners[3], corners[0]);
+  const Face face = t.allocFace(nullptr);
+  t.allocLoop(face, inner, false, rim, false, outer, false, otherRim, false);
+  makePolygonFace(t, krLinear::Normal::zAxis, face);
+  for (int side : {-1, 1}) {
+    const SplineRef rail = bezierCurve({{3. * side, 0, 0},
+                                        {3. * side, 0, 3},
+                                        {2.1 * side, 2.1 * side, 5},
+                                        {2.1 * side, 2.1 * side, 8}});
+    const Edge edge = t.allocEdge(corners[side > 0], t.allocVertex(pointAt(*rail, 1)));
+    setCurveWithEndPoints(t, edge, rail, false);
+  }
+  SweepFace(tolerances(), t, face).sweep(0, 1);
+  EXPECT_TRUE(fitsTogether(t));
+  const SurfaceRef inside = t.next(face).surface();
+  const Point bottom = pointAt(*inside, domainOf(*inside).mid());
+  krLinear::Point2 foot;
+  const SurfaceRef outside = t.next(t.next(t.next(face))).surface();
+  krNQ::closestPoint(*outside, bottom, foot);
+  EXPECT_NEAR(distance(bottom, pointAt(*outside, foot)), kWall, 0.2 * kWall);
+}
+
 TEST(SweepFace, TwoHalvesOfAClosedRailMakeARing) {
   Topology t;
   const Face face = addPolygon(t, {{10, 0, 0}, {12, 0, 0}, {12, 0, 2}, {10, 0, 2}});

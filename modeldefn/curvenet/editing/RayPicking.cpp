@@ -2,6 +2,7 @@
 
 #include "krLinear/operations.h"
 #include "krNQ/nqCompactSurfacePointProjector.h"
+#include "modeldefn/nqvalues/UsualTolerance.h"
 #include "modeldefn/toponet/convert/ToKernel.h"
 #include "modeldefn/toponet/curves/KernelCurves.h"
 #include "nq/Ring.h"
@@ -83,13 +84,13 @@ class MeanOfFaces {
 
 std::optional<Point> pointOfEdgeNearHit(const Point& origin, const Vector& dir,
                                         CNetTopo::Edge edge) {
-  constexpr double kRayTolerance = 0.001;  // so that a ray at the very rim still hits
+  const double atRim = nqv::usualTolerance();  // where a ray still hits
   const CNetTopo::SplineRef curve = edge.computeTrimmedCurve();
   if (!curve) return {};
   for (Coedge coedge : coedgesOf(edge)) {
     if (!hasSurface(faceOf(coedge))) continue;
     const krNQ::OwnedSurface surface = CNetTopo::kernelSurface(faceOf(coedge).surface());
-    const std::vector<Point2> hits = castRay(origin, dir, surface, kRayTolerance, nullptr);
+    const std::vector<Point2> hits = castRay(origin, dir, surface, atRim, nullptr);
     if (hits.empty()) continue;
     Point onSurface;
     krNQ::evaluate(surface.get(), hits[0].x, hits[0].y, onSurface);

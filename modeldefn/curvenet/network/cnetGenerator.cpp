@@ -4,6 +4,7 @@
 
 #include "krNQ/functions.h"
 #include "modeldefn/nqvalues/Geometry.h"
+#include "modeldefn/nqvalues/UsualTolerance.h"
 #include "nq/Ring.h"
 #include "nq/nq_fit.h"
 #include "nq/nq_topo.h"
@@ -25,7 +26,7 @@ Vertex* vertexAt(const Vec& point, Topology& topo) {
 
 SplineHandle offsetOf(const nq_spline* curve, const Vec& direction, double distance) {
   constexpr int kSamples = 250;
-  constexpr double kTolerance = 0.01, kSmoothing = 0.1;  // a sketch, which should above all be calm
+  constexpr double kSmoothing = 0.1;  // a sketch, which should above all be calm
   double points[kSamples][3], *rows[kSamples];
   const Interval domain = domainOf(curve);
   for (int i = 0; i < kSamples; ++i) {
@@ -34,8 +35,9 @@ SplineHandle offsetOf(const nq_spline* curve, const Vec& direction, double dista
     store(point + distance * cross(tangent, direction).normalized(), rows[i]);
   }
   int status = 0;
-  SplineHandle offset = nq_bs_fit_lsq_pts_dir(3, 3, kSamples, rows, nullptr, nullptr, kTolerance,
-                                              kSmoothing, curve->n + 1, nullptr, &status);
+  SplineHandle offset =
+      nq_bs_fit_lsq_pts_dir(3, 3, kSamples, rows, nullptr, nullptr, 10 * usualTolerance(),
+                            kSmoothing, curve->n + 1, nullptr, &status);
   if (offset) nq_set_form_bs(offset.get());
   return offset;
 }

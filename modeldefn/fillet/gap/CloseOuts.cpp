@@ -6,6 +6,7 @@
 #include "modeldefn/fillet/records/SectionKinds.h"
 #include "modeldefn/fillet/records/SideSurface.h"
 #include "modeldefn/fillet/wall/RailWall.h"
+#include "modeldefn/nqvalues/UsualTolerance.h"
 #include "nq/nq_curve.h"
 #include "nq/nq_surface.h"
 
@@ -78,7 +79,7 @@ OwnedHeader refitted(nq_surface* ruled, double dist_tol, int u_degree, int u_max
             .xsectType = zs_msf_get_freeform_xsectType(0, 0, 0),
             .fit = {.split_mode = kSplitAtSurfaceChanges,
                     .split_side = 2,
-                    .split_dist = 0.01,
+                    .split_dist = 10 * usualTolerance(),
                     .u_max = std::clamp(u_max, 1, 200),
                     .u_degree = std::clamp(u_degree, 2, 10)}},
            &header);

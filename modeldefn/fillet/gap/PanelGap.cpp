@@ -11,6 +11,7 @@
 #include "modeldefn/fillet/rolling/CentreRail.h"
 #include "modeldefn/fillet/sections/SectionFrame.h"
 #include "modeldefn/fillet/stages/Stages.h"
+#include "modeldefn/nqvalues/UsualTolerance.h"
 
 namespace msf {
 namespace {
@@ -133,7 +134,7 @@ int zs_msf_primary_fillet(int nsrf0, nq_ob* const* srfs0, const int* flips0, int
                .angle_tol = angle_tol,
                .size = {radius, radius_law, chordType, chord},
                .shape = zs_msf_get_arc_xsectType(shape, centralK),
-               .fit = {kSplitIntoPieces, 0, 0.01, 1, 10, 3, 0, 0},
+               .fit = {kSplitIntoPieces, 0, 10 * usualTolerance(), 1, 10, 3, 0, 0},
                .clip_range = whole},
               hdr);
   if (zs_msf_check_abort()) {

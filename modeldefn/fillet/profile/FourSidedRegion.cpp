@@ -3,6 +3,7 @@
 #include "modeldefn/fillet/profile/ProfileFillet.h"
 #include "modeldefn/fillet/records/Header.h"
 #include "modeldefn/fillet/records/KernelLists.h"
+#include "modeldefn/nqvalues/UsualTolerance.h"
 #include "modeldefn/surfalign/rows/PointFit.h"
 #include "nq/nq_curve.h"
 #include "nq/nq_surface.h"
@@ -174,7 +175,8 @@ nq_surface* zs_msf_profile_4_sided_region(int uMax, int maxSpans, double distTol
        .dist_tol = distTol,
        .angle_tol = angleTol,
        .meets = {{1}, {1}},
-       .fit = {.split_dist = 0.1, .u_max = uMax, .u_degree = 5, .join_mode = 0}});
+       .fit = {
+           .split_dist = 100 * usualTolerance(), .u_max = uMax, .u_degree = 5, .join_mode = 0}});
   if (!srf) return nullptr;
   const int spans =
       std::max(zs_msf_srf_edge_G1_align(0, 0, maxSpans, srf, 1, target1, seed1, angleTol),

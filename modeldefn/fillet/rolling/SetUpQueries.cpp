@@ -3,12 +3,12 @@
 #include <limits>
 
 #include "modeldefn/fillet/sections/ContactSolve.h"
+#include "modeldefn/nqvalues/UsualTolerance.h"
 
 using namespace msf;
 
 namespace {
 
-constexpr double kSmallRadius = 0.1, kLeastRadius = 1e-4;
 constexpr double kMostBoxGaps = 1000;  // the largest radius tried
 
 // A side's surface in the middle of its domain.
@@ -109,14 +109,15 @@ int zs_msf_guess_multisrfs_side(int nsrf0, nq_ob* const* srfs0, const int* flips
 
 double zs_msf_find_radius(const zs_msf_header* header) {
   if (!header || !header->multiSrf[0] || !header->multiSrf[1]) return -1;
-  const double gap = std::max(zs_msf_multiSrf_box_gap(header), kSmallRadius);
+  const double small = 100 * usualTolerance(), least = usualTolerance() / 10;
+  const double gap = std::max(zs_msf_multiSrf_box_gap(header), small);
   if (!std::isfinite(kMostBoxGaps * gap)) return -1;
-  const auto inRange = [&](double r) { return r > kLeastRadius && r < kMostBoxGaps * gap; };
+  const auto inRange = [&](double r) { return r > least && r < kMostBoxGaps * gap; };
   const auto lastFitting = [&](double r, double factor) {
     while (inRange(r * factor) && ballFits(header, r * factor)) r *= factor;
     return r;
   };
-  if (ballFits(header, kSmallRadius)) return (kSmallRadius + lastFitting(kSmallRadius, 2)) / 2;
+  if (ballFits(header, small)) return (small + lastFitting(small, 2)) / 2;
   for (double factor : {0.5, 2.0})
     for (double r = gap; inRange(r); r *= factor)
       if (ballFits(header, r)) return (lastFitting(r, 0.5) + lastFitting(r, 2)) / 2;

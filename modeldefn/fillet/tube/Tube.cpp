@@ -11,6 +11,7 @@
 #include "modeldefn/fillet/stages/Stages.h"
 #include "modeldefn/fillet/tube/TubeProfile.h"
 #include "modeldefn/fillet/tube/TubeTrim.h"
+#include "modeldefn/nqvalues/UsualTolerance.h"
 #include "nq/nq_curve.h"
 #include "nq/nq_intersect.h"
 
@@ -175,15 +176,16 @@ int zs_msf_primary_tube(int nSrfs, nq_ob* const* srfs, const int* flags, int nRa
                         const int* railSrfIdx, const nq_curve* const* rails, int reset,
                         double dist_tol, double angle_tol, int crv_opt, int second_half,
                         double radius, const nq_spline* radius_law, zs_msf_header** header) {
-  const msf::OneRailInput input{msf::kTube,
-                                {nSrfs, srfs, flags, nRails, railSrfIdx, rails},
-                                reset,
-                                dist_tol,
-                                angle_tol,
-                                crv_opt,
-                                radius,
-                                radius_law,
-                                {msf::kSplitIntoPieces, 0, 0.01, 1, 10, 3, 0, 0}};
+  const msf::OneRailInput input{
+      msf::kTube,
+      {nSrfs, srfs, flags, nRails, railSrfIdx, rails},
+      reset,
+      dist_tol,
+      angle_tol,
+      crv_opt,
+      radius,
+      radius_law,
+      {msf::kSplitIntoPieces, 0, 10 * nqv::usualTolerance(), 1, 10, 3, 0, 0}};
   const double start = second_half ? 180 : 0;
   const int failure = msf::tubeSections(input, {0, 1, 0, 5, 1, start, start + 180}, header, 10, 1);
   return failure ? failure : 1;

@@ -1,5 +1,6 @@
 #include "modeldefn/surfalign/driver/SurfaceAlign.h"
 
+#include "modeldefn/nqvalues/UsualTolerance.h"
 #include "modeldefn/surfalign/columns/ArmTools.h"
 #include "modeldefn/surfalign/columns/CrossDerivatives.h"
 #include "modeldefn/surfalign/curve/ArmShaping.h"
@@ -312,12 +313,12 @@ int zs_srf_align_srf(const nq_ob* master, nq_surface* slave, int edgeNo, int con
 int surfalign::alignEdgeToEdge(const nq_ob* master, nq_surface* slave, const EdgeToEdge& how,
                                zs_alignSlider& options, double* maxDist, double* maxAngle) {
   constexpr int kFitCount = 100;
-  constexpr double kDistance = 0.01, kOneDegree = 0.01745;
+  constexpr double kOneDegree = 0.01745;
   int ends[2] = {how.ends, how.ends};
-  return zs_srf_align_srf(master, slave, how.edge, how.continuity, -1, 1, kFitCount, kDistance,
-                          kOneDegree, ends, how.mode, 0, nullptr, how.masterEdge, how.armScale,
-                          nullptr, how.stretch.t0, how.stretch.t1, &options, 0, nullptr, maxDist,
-                          maxAngle);
+  return zs_srf_align_srf(master, slave, how.edge, how.continuity, -1, 1, kFitCount,
+                          10 * usualTolerance(), kOneDegree, ends, how.mode, 0, nullptr,
+                          how.masterEdge, how.armScale, nullptr, how.stretch.t0, how.stretch.t1,
+                          &options, 0, nullptr, maxDist, maxAngle);
 }
 
 int zs_srf_align_srf_master_CV(const nq_ob* master, nq_surface* slave, int edgeNo, int continuity,

@@ -1,5 +1,6 @@
 #include "modeldefn/surfalign/extend/CutBack.h"
 
+#include "modeldefn/nqvalues/UsualTolerance.h"
 #include "modeldefn/surfalign/fit/InteriorFit.h"
 #include "modeldefn/surfalign/fit/PointPulling.h"
 #include "modeldefn/surfalign/fit/UvFlow.h"
@@ -13,8 +14,8 @@ using namespace surfalign;
 
 namespace {
 
-// Of a piece behind an oblique cut: the usual fitting tolerance.
-constexpr double kTolerance = 0.01;
+// Of a piece behind an oblique cut.
+double fitTolerance() { return 10 * usualTolerance(); }
 constexpr int kMostPoints = 200;  // in a direction; a crease across the piece would take more
 constexpr int kMostContinuations = 20;
 constexpr double kNearlyWhole = 0.99999;  // an edge that keeps so much is not trimmed
@@ -146,14 +147,14 @@ struct Probes {
 
 bool isNear(const nq_surface* piece, const PointFunction& target, const std::vector<double>& us,
             const std::vector<double>& vs) {
-  constexpr double kBound = 0.8 * kTolerance;  // the worst place may lie beside the probe
+  const double bound = 0.8 * fitTolerance();  // the worst place may lie beside the probe
   for (double u : us)
     for (double v : vs) {
       const Vec point = target(u, v);
       // A piece that reaches beyond its cut would still hold the cut's points.
       const double distance = u == 0 || u == 1 ? (pointAt(piece, u, v) - point).length()
-                                               : distanceNear(piece, point, u, v, kBound);
-      if (!(distance <= kBound)) return false;
+                                               : distanceNear(piece, point, u, v, bound);
+      if (!(distance <= bound)) return false;
     }
   return true;
 }

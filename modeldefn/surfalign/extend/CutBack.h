@@ -7,7 +7,7 @@
 // parameter lines. Pieces are untrimmed surfaces on the unit square and the caller's.
 //
 // A cut along a parameter line is exact. Behind an oblique one the piece is polynomial and has the
-// surface's knots, halved as often as it takes to come within 0.01 of the surface.
+// surface's knots, halved as often as it takes to come within 0.01 of the surface, in millimetres.
 //
 // 0 done. 1: a piece is farther off than that. -1 and no piece: input is missing, an amount is
 // longer than the surface, the cuts cross or nothing remains of a piece that is asked for.

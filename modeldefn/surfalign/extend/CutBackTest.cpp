@@ -1,3 +1,4 @@
+#include "modeldefn/fillet/records/ScopedValue.h"
 #include "modeldefn/surfalign/TestShapes.h"
 #include "modeldefn/surfalign/extend/CutBack.h"
 
@@ -56,6 +57,16 @@ TEST(CutBack, PiecesOfACylinderStayOnIt) {
     EXPECT_LT(largestAlong([&](double v) { return distanceTo(seam, at(oblique.rest, 1, v)); }),
               0.02);
   }
+}
+
+TEST(CutBack, PiecesAreAsExactInMetres) {
+  const msf::ScopedValue tolerance(NQ_tol_dist, 1e-3 * NQ_tol_dist);
+  const OwnedSurface quarter = cylinder(500, kPi / 2, 300);
+  nq_scale(quarter, nqv::Triple(), 1e-3);
+  const Pieces oblique(quarter, kCutByLength, 0, 0.4);
+  ASSERT_EQ(oblique.code, 0);
+  nq_scale(oblique.rest, nqv::Triple(), 1e3);
+  EXPECT_LT(offCylinder(oblique.rest), 0.01);
 }
 
 TEST(CutBack, PiecesOfAPlaneDoNotOverlap) {

@@ -3,6 +3,8 @@
 #include <numbers>
 #include <optional>
 
+#include "modeldefn/nqvalues/UsualTolerance.h"
+
 // The Charrot-Gregory patch: a convex blend of six corner patches, each the Boolean sum of the two
 // ribbons that meet there. An evaluation costs one short foot point search for each side.
 
@@ -13,7 +15,6 @@ using Number = Jet<double>;
 
 constexpr double kSixth = std::numbers::pi / 3;
 constexpr int kSeedSteps = 16, kFootSteps = 10;
-constexpr double kOnNeighbour = 0.01;     // the tolerance to which the patches are fitted
 constexpr double kSameParameter = 1e-13;  // rounding errors only
 constexpr double kAtCorner = 1e-9;        // nearer than this in (s, t) the twists cannot be blended
 constexpr double kNoWeight = 1e-13;  // what rounding leaves of a corner's on the sides far from it
@@ -40,13 +41,14 @@ Vec normalRate(const SurfacePoint& S, const Vec& normal, const Vec& tangent) {
 // Each foot is searched from the one before, and on the whole neighbour unless that ends at the
 // point itself.
 std::vector<std::array<double, 2>> seedsAlong(const HexagonSide& side) {
+  const double onNeighbour = 10 * usualTolerance();  // as near as the patches are fitted
   std::vector<std::array<double, 2>> seeds;
   std::array<double, 2> uv{};
   for (double s : Interval{}.divide(kSeedSteps)) {
     double P[3];
     store(pointAt(side.boundary, s), P);
     if (seeds.empty() || rma_clspt_srf(side.neighbour, P, kFootSteps, uv.data()) != 0 ||
-        (pointAt(side.neighbour, uv[0], uv[1]) - Vec(P)).length() > kOnNeighbour)
+        (pointAt(side.neighbour, uv[0], uv[1]) - Vec(P)).length() > onNeighbour)
       rma_clspt_srf(side.neighbour, P, 0, uv.data());
     seeds.push_back(uv);
   }

@@ -1,5 +1,6 @@
 #include "modeldefn/surfalign/vertexblend/VertexBlend.h"
 
+#include "modeldefn/nqvalues/UsualTolerance.h"
 #include "modeldefn/surfalign/fit/BlackBoxFit.h"
 #include "modeldefn/surfalign/rows/PointFit.h"
 #include "modeldefn/surfalign/vertexblend/HexagonPatch.h"
@@ -12,7 +13,6 @@ using namespace surfalign;
 namespace {
 
 constexpr int kDegree = 5;
-constexpr double kTolerance = 0.01;
 // To a span. The hexagon's patch is smooth and dear, and more samples do not change the fit.
 constexpr int kSamplesPerDegree = 2;
 constexpr int kTemplateSteps = 10;  // samples along half a side
@@ -154,8 +154,8 @@ OwnedSurface zs_6Sided_fit_subpatch(zs_6Sided_patch_ctx context, const nq_surfac
   const OwnedSpline v = like ? uniformSpline(like->degv, like->nsv) : uniformSpline(kDegree, 1);
   const int fitted = zs_fit_black_box_srf(
       &context, zs_6Sided_patch_eval_cb, OwnedSurface(nq_bld_srf_uv_bs(3, u, v)), 0, 0, 0, 0,
-      kSamplesPerDegree * std::max(u->deg, v->deg), kBlendInterior, 1, kTolerance, kTenthOfADegree,
-      nullptr, nullptr, nullptr, patch.address());
+      kSamplesPerDegree * std::max(u->deg, v->deg), kBlendInterior, 1, 10 * usualTolerance(),
+      kTenthOfADegree, nullptr, nullptr, nullptr, patch.address());
   return fitted ? std::move(patch) : OwnedSurface();
 }
 

@@ -1,5 +1,6 @@
 #include "modeldefn/toponet/convert/FlatLayout.h"
 
+#include "modeldefn/nqvalues/UsualTolerance.h"
 #include "modeldefn/toponet/curves/KernelCurves.h"
 #include "nq/nq_surface.h"
 
@@ -11,11 +12,12 @@ constexpr int kMostRounds = 64;  // enough for a thread; a bound for senseless c
 // How far curves may lie beyond a seam, as a share of a period: what fitting them leaves there. The
 // kernel takes the seam for all that lies beyond, so on a large surface that is a small share.
 krLinear::Point2 overshootOn(const krNQ::nqCompactSurface& surface) {
-  static constexpr double kLargestShare = 1e-3, kFitGap = 2e-3;  // in space
+  static constexpr double kLargestShare = 1e-3;
+  const double fitGap = 2 * nqv::usualTolerance();  // in space
   krLinear::Point2 lengths;
   krNQ::findApproximateSurfaceUVLength(surface, lengths.x, lengths.y);
-  const auto share = [](double length) {
-    return length > 0 ? std::min(kLargestShare, kFitGap / length) : kLargestShare;
+  const auto share = [fitGap](double length) {
+    return length > 0 ? std::min(kLargestShare, fitGap / length) : kLargestShare;
   };
   return {share(lengths.x), share(lengths.y)};
 }

@@ -6,6 +6,7 @@
 #include <unordered_map>
 
 #include "krLinear/operations.h"
+#include "modeldefn/nqvalues/UsualTolerance.h"
 #include "modeldefn/toponet/convert/FlatLayout.h"
 #include "modeldefn/toponet/curves/KernelCurves.h"
 #include "nq/Ring.h"
@@ -18,7 +19,6 @@ namespace {
 using krLinear::Point, krLinear::Point2;
 
 constexpr double kEdgeTolerance = 1e-3;  // the usual one of modelling, which edges are made to
-constexpr double kFitTolerance = 1e-4;   // of the edges that are made here
 constexpr double kOnRim = 1e-6;          // as a share of the domain
 constexpr double kLongGap = 1e-2;        // likewise: more than rounding and fitting leave
 
@@ -174,8 +174,9 @@ void FaceBuilder::addSides(Sides& sides) {
 nq_tedge* FaceBuilder::addLine(const Point2& from, const Point2& to) {
   nq_curve* uv = uvLine(from, to);
   int status = 0;
-  nq_curve* image =
-      isPole(from, to) ? nullptr : nq_crv_srf_xyz_uv(m_face->srf, uv, kFitTolerance, &status);
+  nq_curve* image = isPole(from, to)
+                        ? nullptr
+                        : nq_crv_srf_xyz_uv(m_face->srf, uv, nqv::usualTolerance() / 10, &status);
   return addEdge(image, false, uv, nullptr);
 }
 

@@ -8,6 +8,7 @@
 #include <set>
 
 #include "krLinear/operations.h"
+#include "modeldefn/nqvalues/UsualTolerance.h"
 #include "modeldefn/toponet/convert/FaceRegion.h"
 #include "modeldefn/toponet/curves/KernelCurves.h"
 #include "modeldefn/toponet/curves/SplitEdge.h"
@@ -153,7 +154,6 @@ SplineRef acrossEnds(const SplineRef& closedCurve, double from, double to) {
 }  // namespace
 
 double crossingTolerance(Face face, const Tolerances& tolerances) {
-  constexpr double kUsual = 0.001;
   constexpr double kFinestShare = 1e-7;   // of the face; the kernel's curves are hardly better
   constexpr double kGapMargin = 3;        // samples miss the widest place
   constexpr double kLargestShare = 0.01;  // of the face; edges farther off don't belong to it
@@ -167,9 +167,10 @@ double crossingTolerance(Face face, const Tolerances& tolerances) {
     box.unite(own);
     gap = std::max(gap, gapOf(coedge, *curve));
   }
-  const double size = box.isUnbounded() ? 1 : distance(box.min, box.max);
-  return std::max({std::min(kUsual, tolerances.g0Tol()) * std::min(size, 1.0), kFinestShare * size,
-                   std::min(kGapMargin * gap, kLargestShare * size)});
+  const double usual = nqv::usualTolerance(), small = 1000 * usual;
+  const double size = box.isUnbounded() ? small : distance(box.min, box.max);
+  return std::max({std::min(usual, tolerances.g0Tol()) * std::min(size / small, 1.0),
+                   kFinestShare * size, std::min(kGapMargin * gap, kLargestShare * size)});
 }
 
 void intersectSplineWithFaceBoundaries(Face face, const nq_spline* spline, Crossings& points) {

@@ -6,9 +6,9 @@
 // Where a curve on a face meets the face's edges, and which of its pieces lie inside.
 namespace krModeling::CNetTopo {
 
-// Curves on the face that come this near meet: 0.001 or the caller's tolerance if that is finer,
-// less for a face that is smaller than 1, and more for one larger than 10,000 times this or where
-// its edges lie off its surface.
+// Curves on the face that come this near meet: the usual tolerance or the caller's if that is
+// finer, less for a face that is smaller than 1,000 times this, and more for one larger than
+// 10,000,000 times this or where its edges lie off its surface.
 double crossingTolerance(Face face, const Tolerances& tolerances = Tolerances::defaultUnitLength());
 
 struct EdgeSplineIntersectionPoint {

@@ -1,5 +1,6 @@
 #include <random>
 
+#include "modeldefn/fillet/records/ScopedValue.h"
 #include "modeldefn/toponet/TestSolids.h"
 #include "modeldefn/toponet/build/Extrude.h"
 #include "modeldefn/toponet/build/Revolve.h"
@@ -403,6 +404,20 @@ TEST(IntersectSurface, InMetresATighterToleranceTellsTheSidesOfASheetApart) {
   EXPECT_TRUE(SplitFace(metres, strip)(narrow, 0, 3, newFace, first, second));
   IntersectSurface(strip, metres).intersect({{3e-5, 0, 0}, Normal::xAxis});  // near the corners
   EXPECT_EQ(strip.numFaces(), 3);
+}
+
+// A blade, ground down nearly to its edge.
+TEST(IntersectSurface, CutsThinPartsInTheUnitOfTheKernelsTolerance) {
+  for (const double millimetre : {1.0, 0.001, 1 / 25.4}) {
+    const msf::ScopedValue tolerance(NQ_tol_dist, millimetre * NQ_tol_dist);
+    Topology t;
+    const Vector length(100 * millimetre, 0, 0), width(0, 20 * millimetre, 0);
+    Expansion blank(kr::set<Entity>{
+        addPlate(t, {Point(), Point() + length, Point() + length + width, Point() + width})});
+    extrude(t, blank, {0, 0, 2 * millimetre}, tolerances());
+    IntersectSurface(t, tolerances()).intersect({{0, 0, 0.1 * millimetre}, Normal(0, -1.8, 20)});
+    EXPECT_EQ(t.numFaces(), 10) << millimetre;
+  }
 }
 
 TEST(IntersectSurface, CutsAPipeWhoseSeamIsSlightlyOpen) {

@@ -7,6 +7,7 @@
 #include <optional>
 
 #include "krLinear/operations.h"
+#include "modeldefn/nqvalues/UsualTolerance.h"
 #include "modeldefn/toponet/convert/FaceRegion.h"
 #include "modeldefn/toponet/curves/KernelCurves.h"
 #include "modeldefn/toponet/repair/FaceEdits.h"
@@ -24,9 +25,9 @@ constexpr int kAttempts = 8;
 // Both are the usual tolerance of modelling, or less where that is much for the model's size.
 struct Margins {
   explicit Margins(double size = HUGE_VAL)
-      : start(std::min(kUsual, 1e-5 * size)), edge(std::min(kUsual, 1e-4 * size)) {}
+      : start(std::min(nqv::usualTolerance(), 1e-5 * size)),
+        edge(std::min(nqv::usualTolerance(), 1e-4 * size)) {}
 
-  static constexpr double kUsual = 0.001;
   double start;  // nearer hits are the ray's start itself or, on other faces, leave it in doubt
   double edge;   // so near an edge, faces may overlap or leave a gap
 };

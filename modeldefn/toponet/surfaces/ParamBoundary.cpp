@@ -1,6 +1,7 @@
 #include "modeldefn/toponet/surfaces/ParamBoundary.h"
 
 #include "krLinear/operations.h"
+#include "modeldefn/nqvalues/UsualTolerance.h"
 #include "modeldefn/toponet/curves/KernelCurves.h"
 
 namespace krModeling::CNetTopo {
@@ -62,7 +63,7 @@ bool computeFaceReversed(const ParamCurves& curves) {
 double poleSizeOn(const krNQ::nqCompactSurface& surface) {
   krLinear::Range3d box;
   surface.getBoundingBox(coordinates(box.min), coordinates(box.max));
-  return std::min(1e-3, 1e-4 * distance(box.min, box.max));
+  return std::min(nqv::usualTolerance(), 1e-4 * distance(box.min, box.max));
 }
 
 krLinear::Vector periodsBetween(const Point2& from, const Point2& to,

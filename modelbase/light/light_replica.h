@@ -19,7 +19,8 @@ class light_replica : public light {
   void replaceLight(const light* parent);  // nothing happens if that would close a ring
   void replaceTransformation(const kr::Reference<transformation_operator>& transformation);
 
-  // For a parent that is no point light, the last position that there was.
+  // For a parent that is no point light, the last position that there was. That a parent has moved
+  // since the last call goes unnoticed.
   void evalPosition(krLinear::Point& position) const;
 
   bool dump(dump_file& file, int level, const char* name) const override;

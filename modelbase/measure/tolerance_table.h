@@ -38,7 +38,8 @@ class tolerance_table : public entity {
   void setDisplayAngularUnitInDegree(bool on) { m_values.displayAngularUnitInDegree = on; }
   bool isDisplayAngularUnitInDegree() const { return m_values.displayAngularUnitInDegree; }
 
-  // A negative value unsets, but the fit tolerance is raised to 1e-6. G1 is in radians.
+  // A negative value unsets, but the fit tolerance is raised to 1e-6. G1 is in radians. G1, G2 and
+  // the trim gap are only kept, and so is setAllowPeriodicSurfaces.
   void setFitTolerance(double value);
   void setG1Tolerance(double value) { set(kG1, value); }
   void setG2Tolerance(double value) { set(kG2, value); }

@@ -26,7 +26,7 @@ class model_stitch : public model_aspect {
   ~model_stitch();
 
   bool getSeparateLayers() const { return m_settings.separateLayers; }
-  bool getSeparateStyles() const { return m_settings.separateStyles; }
+  bool getSeparateStyles() const { return m_settings.separateStyles; }  // materials, not colours
   // No face is turned over to agree with its neighbours.
   bool getPreserveNormalAssignments() const { return m_settings.preserveNormalAssignments; }
   // In the linear unit, or else that of each part. Negative: derived from the geometry's size.

@@ -65,7 +65,8 @@ class kanvas_transform : public hierarchical_transform {
   void setRotate(const Vector& degrees);
   void setScale(const Vector& scale);  // a factor of 0 becomes 1e-6
 
-  // The getters say where the pivots end up. The setters move no point.
+  // The getters say where the pivots end up; the setters take them as they are before the turn or
+  // the scaling, and move no point.
   Vector getRotatePivot() const { return m_values.rotatePivotOut + m_values.translate; }
   Vector getScalePivot() const;
   void setRotatePivot(const Vector& pivot);

@@ -40,6 +40,7 @@ struct ProfileInput {
   int crv_opt[2] = {};
   int kind = 0;  // kChordalPlacement: profiles are scaled with their chord; else they follow side 0
   // Polynomial curves in space of one piece each, from side to side in either direction. Copied.
+  // With one side, a far end that lies on its surface, too, gives -4.
   const nq_crvl* profiles = nullptr;
   Continuity meets[2] = {};
   int extended_ends = kNoEnd;  // where the fillet reaches as far as the longer rail

@@ -14,6 +14,7 @@
 // near its values. See SectionKinds.h for chordType and the sections, FitOptions for the fit.
 // The default section is a cubic. Whatever dist_tol is, it leaves the true round by 0.0003 of the
 // radius between sides at right angles and by 0.006 at 30 degrees; kSexticArc by 0.000006 at most.
+// That holds for a ball's radius: sized by a chord or setback, kSexticArc is as rough as the cubic.
 // `clip_range` is the wanted part of the rail, 0 to 1. Beyond these the fillet is extended as far
 // as one of its sides goes, or goes on round a closed edge, up to the whole of it. Lengths below
 // NQ_tol_dist count as 0, so that has to suit the unit, too: a thousandth of its value for models
@@ -22,7 +23,9 @@
 //
 // 1 built; 2 built, but outside the tolerances (see `max_dev`), across a stretch where the ball has
 // no place, or only on a part of the rail; 0 nothing had changed.
-// -1 no rail, -2 no sections, -3 no surface, -4 no extension beyond the rail, -10 aborted.
+// -1 no rail, -2 no sections, -3 no surface, -4 no extension beyond the rail, -10 aborted. With -3
+// the ball may roll round a sharp edge where a side ends, as at a wing's trailing edge: clip the
+// ends of the rail.
 int zs_msf(int nsrf0, nq_ob* const* srfs0, const int* flips0, int nsrf1, nq_ob* const* srfs1,
            const int* flips1, int reset, double dist_tol, double angle_tol, double radius,
            const nq_spline* radius_law, int chordType, double chord, int xsectType,

@@ -8,9 +8,10 @@
 // several places, and its surfaces run in the chain's direction.
 
 // The arguments are those of zs_msf, and of msf::EdgeChain. The chain is read when the rail is
-// built: by a new header, with `reset`, and for another size or tolerance. `ends` are those to be
-// extended, by `xtd_type` (0: none) and `xtd_len`. The results are those of zs_msf; a size of 0
-// without a law gives 0 and no header.
+// built: by a new header, with `reset`, and for another size or tolerance. An open one is continued
+// by 5 % at both ends, and one over more than five sixths of an edge rounds all of it. `ends` are
+// those to be extended further, by `xtd_type` (0: none) and `xtd_len`. The results are those of
+// zs_msf; a size of 0 without a law gives 0 and no header.
 int zs_msf_round_edge(int nsrf0, nq_ob* const* srfs0, const int* flips0, int nsrf1,
                       nq_ob* const* srfs1, const int* flips1, int n, const nq_curve* const* crvs,
                       const int* idx0, const nq_curve* const* uv0, const int* idx1,

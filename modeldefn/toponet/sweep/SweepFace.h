@@ -33,6 +33,8 @@ class SweepFace {
   // (SplineFit.h) needs the tangents at their ends. Where a face lies like the cap already, as at
   // the end of the second half, the walls join it, and there is no other cap. Along one rail the
   // face turns as little as it can; two lead it round each other, as the edges of a thread do.
+  // Between two the face, which must have four sides, grows with their distance, and so does a
+  // wall's thickness.
   void sweep(int index, double t);
 
  private:

@@ -98,7 +98,7 @@ int NQI_createBoundarySurface(const nq_spline* a, const nq_spline* b, const nq_s
                               const nq_spline* d, int, int, nq_surface** s);
 nq_surface* nq_srf_tor(const double* C, const double* axis, double R, double r, int* err);
 nq_surface* nq_srf_sph(const double* C, double R, int* err);  // u from pole to pole, v about z
-// u the azimuth from E - C about N, v the angle from N.
+// u the azimuth from E - C about N, from a0 to a1; v the angle from N, from p0 to p1.
 nq_surface* nq_srf_sph_seg_fit(const double* C, double R, const double* N, const double* E,
                                double p0, double p1, double a0, double a1, double tol, int* status);
 // Revolved profile: u along the profile, v the angle. Tolerance 0: exact and rational.

@@ -10,6 +10,7 @@
 #include "geometry/mesh/elements/TriangleEdges.h"
 #include "geometry/plane/TriangulatePolygon.h"
 #include "geometry/topo/MeshTwin.h"
+#include "kr/functional.h"
 #include "krLinear/operations.h"
 
 namespace krGeom {
@@ -31,7 +32,8 @@ class CopyBuilder {
         m_distance(std::abs(surface.distance())),
         m_changes(m_numVertices),
         m_isBesideChange(m_numVertices),
-        m_tookFilm(m_numVertices) {
+        m_tookFilm(m_numVertices),
+        m_answers(m_numVertices) {
     std::ranges::fill(m_changes, 0.0);
     for (const OffsetPlace& place : places) m_normals.append(place.normal);
   }
@@ -122,6 +124,17 @@ class CopyBuilder {
       result.sources.append(m_sources[int(f.hash())]);
     }
     return result;
+  }
+
+  // Where the surface is closest to a place. Edges and triangles are looked at again and again, so
+  // the answers are kept until another place needs theirs.
+  OffsetSurface::Foot footOf(const Point& place) const {
+    const kr::hash<double> hash;
+    const unsigned inPlane = kr::combineHashes(hash(place.x), hash(place.y));
+    const unsigned number = kr::combineHashes(inPlane, hash(place.z));
+    Answer& answer = m_answers[int(number % unsigned(m_answers.size()))];
+    if (!(answer.place == place)) answer = {place, m_surface.footOf(place)};
+    return answer.foot;
   }
 
   // Whether the edge belongs to a triangle of the walls.
@@ -290,7 +303,7 @@ class CopyBuilder {
       if (b == to || c == to) continue;
       const Vector area = areaOf(end, b.point(), c.point());
       const Point middle = middleOf(end, b.point(), c.point());
-      const OffsetSurface::Foot foot = m_surface.footOf(middle);
+      const OffsetSurface::Foot foot = footOf(middle);
       if (foot.gap > kFarthest) return false;
       if (foot.isInside && foot.gap > kLeastHollow) folded += turnedArea(area, middle, foot);
       if (folded >= mostFolded) return false;
@@ -305,7 +318,7 @@ class CopyBuilder {
   bool isWithin(const Point& a, const Point& b, int mostHalvings = 4) const {
     constexpr double kShort = 3;
     const Point middle = combine(a, b);
-    const OffsetSurface::Foot foot = m_surface.footOf(middle);
+    const OffsetSurface::Foot foot = footOf(middle);
     if (!foot.isInside) return false;
     const double half = distance(a, middle) / m_distance;
     return mostHalvings == 0 || half < std::max(kShort, foot.gap) ||
@@ -319,7 +332,7 @@ class CopyBuilder {
     for (TopoMeshEdgeVertexIterator it(copy); it.valid(); it.next()) {
       const Point a = copy.point(), b = it.edge().secondVertex().point();
       const Point c = it.edge().prev().firstVertex().point();
-      const bool isInside = m_surface.footOf(middleOf(a, b, c)).isInside && isWithin(a, b);
+      const bool isInside = footOf(middleOf(a, b, c)).isInside && isWithin(a, b);
       if (!isInside) sum += areaOf(a, b, c).length();
     }
     return sum;
@@ -333,7 +346,7 @@ class CopyBuilder {
     const double fold = std::max({area * normalAt(a), area * normalAt(b), area * normalAt(c)});
     if (fold <= 0 || !(tookFilm(a) || tookFilm(b) || tookFilm(c))) return std::max(0.0, fold);
     const Point middle = middleOf(a.point(), b.point(), c.point());
-    const OffsetSurface::Foot foot = m_surface.footOf(middle);
+    const OffsetSurface::Foot foot = footOf(middle);
     if (foot.isInside && foot.gap > kLeastHollow) return turnedInHollow(area, middle, foot);
     return foot.isInside && (isInWall(a) || isInWall(b) || isInWall(c)) ? 0 : fold;
   }
@@ -351,7 +364,7 @@ class CopyBuilder {
     OffsetSurface::Foot foot = closest;
     for (int step = 0; step < kMostSteps && foot.isInside && foot.gap > kFar; ++step) {
       place += outwards * (foot.gap - kAim);
-      foot = m_surface.footOf(place);
+      foot = footOf(place);
     }
     if (distance(middle, place) > kLow * m_distance) return turnedArea(area, middle, closest);
     return foot.isInside ? turnedArea(area, place, foot) : 0;
@@ -444,7 +457,7 @@ class CopyBuilder {
                double most) const {
     constexpr double kExact = 0.05;
     const auto excess = [&](TopoMeshVertex from, TopoMeshVertex to) {
-      return m_surface.footOf(combine(from.point(), to.point())).gap - 1;
+      return footOf(combine(from.point(), to.point())).gap - 1;
     };
     return excess(c, d) > most && std::abs(excess(a, b)) < kExact;
   }
@@ -455,7 +468,7 @@ class CopyBuilder {
     constexpr double kLeast = 0.9;    // in distances
     constexpr double kMostCut = 0.2;  // at 0.05 teeth stay below ridges of coarse ground
     if (isInWall(a) || isInWall(b)) return false;
-    const OffsetSurface::Foot foot = m_surface.footOf(combine(c.point(), d.point()));
+    const OffsetSurface::Foot foot = footOf(combine(c.point(), d.point()));
     return !foot.isInside || foot.gap < kLeast || cutsOff(a, b, c, d, kMostCut);
   }
 
@@ -486,6 +499,11 @@ class CopyBuilder {
     return isChanged;
   }
 
+  struct Answer {
+    Point place{NAN, NAN, NAN};
+    OffsetSurface::Foot foot;
+  };
+
   const OffsetSurface& m_surface;
   const MeshBoundaries& m_boundaries;
   const Array<OffsetPlace>& m_places;
@@ -498,6 +516,7 @@ class CopyBuilder {
   BitVector m_isBesideChange;  // copies whose triangles are to be looked at again
   bool m_hasChanged = true;
   BitVector m_tookFilm;  // those into which others went from within walls
+  mutable Array<Answer> m_answers;
 };
 
 }  // namespace

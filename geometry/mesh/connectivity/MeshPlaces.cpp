@@ -1,7 +1,9 @@
 #include "geometry/mesh/connectivity/MeshPlaces.h"
 
 #include <algorithm>
+#include <array>
 #include <bit>
+#include <map>
 #include <numeric>
 #include <vector>
 
@@ -144,7 +146,7 @@ MeshSeams::Side MeshSeams::choose(int triangle, int corner, int pivot) const {
   return found;
 }
 
-MeshPlaces MeshSeams::join() const {
+MeshPlaces MeshSeams::join(Points points) const {
   MeshPlaces joined;
   Array<int>& first = joined.m_first;
   first.resize(m_mesh.getNumVertices());
@@ -171,7 +173,7 @@ MeshPlaces MeshSeams::join() const {
     first[v] = sets.find(v);
     joined.m_areShared |= first[v] != v;
   }
-  while (areCollapsed && separateNecks(joined)) {
+  while (areCollapsed && separateNecks(joined, points)) {
   }
   return joined;
 }
@@ -179,7 +181,7 @@ MeshPlaces MeshSeams::join() const {
 // Where a neck of the surface has shrunk to a line, vertices at one end of it stay apart, with the
 // triangles without area between them: as one, they would join the neck's sides at an edge of four
 // triangles. Returns whether there were any, as others may then lie on such an edge.
-bool MeshSeams::separateNecks(MeshPlaces& joined) const {
+bool MeshSeams::separateNecks(MeshPlaces& joined, Points points) const {
   const int numVertices = m_mesh.getNumVertices();
   Array<MeshTriangle> triangles;
   BitVector isJoined(numVertices);
@@ -199,12 +201,46 @@ bool MeshSeams::separateNecks(MeshPlaces& joined) const {
   FanFinder fans(surface, adjacency);
   BitVector isNeck(numVertices);
   for (int v = 0; v < numVertices; ++v) {
-    if (isJoined.isBitSet(v) && adjacency.numTris(v) > 0 && fans.find(v) != 1) isNeck.setBit(v);
+    if (!isJoined.isBitSet(v) || adjacency.numTris(v) == 0) continue;
+    const int numFans = fans.find(v);
+    if (numFans == 0 || (numFans > 1 && points == kPointsApart)) isNeck.setBit(v);
   }
+  if (isNeck.numSet() == 0) return false;
+  const MeshPlaces before = joined;
   for (int v = 0; v < numVertices; ++v) {
-    if (isNeck.isBitSet(joined.m_first[v])) joined.m_first[v] = v;
+    if (isNeck.isBitSet(before(v))) joined.m_first[v] = v;
   }
-  return isNeck.numSet() > 0;
+  closeNecks(isNeck, before, joined);
+  return !std::ranges::equal(joined.m_first, before.m_first);
+}
+
+// Joins the seams again that end at a neck and were opened there: where there was one edge, there
+// now are two of one triangle each, which run against each other.
+void MeshSeams::closeNecks(const BitVector& isNeck, const MeshPlaces& before,
+                           MeshPlaces& joined) const {
+  std::map<std::array<int, 4>, bool> open;  // the places before, and the vertices now: if turned
+  for (int t = 0; t < m_mesh.getNumTriangles(); ++t) {
+    const MeshTriangle corners = joined(m_mesh.getTriangles()[t]);
+    for (int i = 0; i < 3 && !repeatsVertex(corners); ++i) {
+      int a = corners[i], b = corners[nextCorner(i)];
+      if (!isNeck.isBitSet(before(a)) && !isNeck.isBitSet(before(b))) continue;
+      const bool isTurned = before(a) > before(b);
+      if (isTurned) std::swap(a, b);
+      const auto [edge, isNew] = open.insert({{before(a), before(b), a, b}, isTurned});
+      if (!isNew) open.erase(edge);
+    }
+  }
+  JoinedSets sets;
+  for (auto next = open.begin(); next != open.end();) {
+    const auto& [edge, isTurned] = *next;
+    if (++next == open.end()) break;
+    const auto& [other, isOtherTurned] = *next;
+    if (edge[0] != other[0] || edge[1] != other[1] || isTurned == isOtherTurned) continue;
+    sets.join(edge[2], other[2]);
+    sets.join(edge[3], other[3]);
+    ++next;
+  }
+  for (int& first : joined.m_first) first = sets.find(first);
 }
 
 CompactMesh meshJoinPlaces(const CompactMesh& mesh, const MeshPlaces& places) {

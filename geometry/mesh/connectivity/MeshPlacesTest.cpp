@@ -59,6 +59,32 @@ TEST(MeshSeams, JoinWhatTheyPart) {
   EXPECT_EQ(numLoops(mesh), 4);
 }
 
+// Closed at both ends, with a picture round it. The middle ring has some corners on each other:
+// there the surface has a point or a line, also where the picture's seam ends.
+TEST(MeshSeams, NarrowPlacesAreNoHoles) {
+  constexpr int kRings = 5, kSides = 4, kColumns = kSides + 1;
+  constexpr float kCorners[kSides][2] = {{1, 0}, {0, 1}, {-1, 0}, {0, -1}};
+  constexpr int kMiddles[][kSides] = {{0, 0, 0, 0}, {0, 0, 2, 2}, {0, 1, 1, 0}, {0, 1, 2, 0}};
+  for (const auto& middle : kMiddles) {
+    CompactMesh mesh;
+    mesh.resizeVertexArray(kRings * kColumns);
+    mesh.allocUVArray();
+    std::vector<MeshTriangle> triangles;
+    for (int v = 0; v < mesh.getNumVertices(); ++v) {
+      const int ring = v / kColumns, column = v % kColumns, side = column % kSides;
+      const bool isEnd = ring == 0 || ring == kRings - 1;
+      const auto& [x, y] = kCorners[isEnd ? 0 : ring == kRings / 2 ? middle[side] : side];
+      mesh.getVertices()[v] = {x, y, float(ring)};
+      mesh.getUVs()[v] = {float(column), float(ring)};
+      if (ring == 0 || column == 0) continue;
+      triangles.push_back({{v - kColumns - 1, v - kColumns, v}});
+      triangles.push_back({{v - kColumns - 1, v, v - 1}});
+    }
+    mesh.copyTriangles(int(triangles.size()), triangles.data());
+    EXPECT_EQ(numLoops(mesh), 0) << middle[0] << middle[1] << middle[2] << middle[3];
+  }
+}
+
 // A tube with three sides, of which one corner lies on the next in the middle ring. If these were
 // joined, the sides would have one edge there, and reduced or thickened the tube were no surface.
 TEST(MeshSeams, DoNotJoinTheSidesOfNecks) {

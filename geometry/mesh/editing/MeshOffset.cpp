@@ -194,7 +194,7 @@ std::unique_ptr<CompactMesh> MeshOffset::thicken(const MeshPlaces& places,
 }
 
 CompactMesh* MeshOffset::calculate(Array<int>& vertexMap, Array<int>& offsetIndex) {
-  const MeshPlaces places = MeshSeams(m_mesh).join();
+  const MeshPlaces places = MeshSeams(m_mesh).join(MeshSeams::kPointsApart);
   std::unique_ptr<CompactMesh> result = thicken(places, offsetIndex);
   vertexMap.resize(m_mesh.getNumVertices());
   std::iota(vertexMap.begin(), vertexMap.end(), 0);
@@ -207,7 +207,8 @@ CompactMesh* MeshOffset::calculate(Array<int>& vertexMap, Array<int>& offsetInde
 CompactMesh* MeshOffset::calculate(bool closedShell) {
   Array<int> vertexMap, offsetIndex;
   if (closedShell) return calculate(vertexMap, offsetIndex);
-  std::unique_ptr<CompactMesh> result = thicken(MeshSeams(m_mesh).join(), offsetIndex);
+  std::unique_ptr<CompactMesh> result =
+      thicken(MeshSeams(m_mesh).join(MeshSeams::kPointsApart), offsetIndex);
   MeshAdjTris adjacency;
   meshAdjTris(*result, adjacency);
   BitVector triangles, vertices(result->getNumVertices());

@@ -10,11 +10,14 @@
 #include <utility>
 #include <vector>
 
+#include "geometry/mesh/connectivity/FanFinder.h"
 #include "geometry/mesh/connectivity/MeshAdjacency.h"
+#include "geometry/mesh/connectivity/MeshManifold.h"
 #include "geometry/mesh/connectivity/MeshPlaces.h"
 #include "geometry/mesh/editing/MeshDelete.h"
 #include "geometry/mesh/editing/MeshNormals.h"
 #include "geometry/mesh/editing/OffsetCopy.h"
+#include "geometry/mesh/editing/OffsetWay.h"
 #include "geometry/mesh/elements/MeshCache.h"
 #include "geometry/mesh/elements/MeshChannels.h"
 #include "geometry/mesh/elements/MeshTriangles.h"
@@ -170,6 +173,55 @@ bool hasSeams(const MeshBoundaries& boundaries, const MeshPlaces& places) {
 
 }  // namespace
 
+// A copy of a mesh whose surface touches itself in points where one copy can't keep the distance
+// from all sides, as between two cones tip to tip. There each side has a vertex of its own.
+struct MeshOffset::PartedMesh {
+  PartedMesh(const CompactMesh& touching, const MeshAdjTris& trianglesAt, const BitVector& points)
+      : mesh(touching) {
+    meshMakeManifold(mesh, trianglesAt, {points, {}});
+    SimpleMeshCache cache;
+    boundaries = cache.getBoundaries(mesh);
+    adjacency = cache.getAdjTris(mesh);
+  }
+
+  // Null if there are no such points.
+  static std::shared_ptr<const PartedMesh> of(const CompactMesh& mesh,
+                                              const MeshAdjTris& trianglesAt) {
+    FanFinder fans(mesh, trianglesAt);
+    BitVector points(mesh.getNumVertices());
+    for (int v = 0; v < points.size(); ++v) {
+      const bool isTouching = trianglesAt.numTris(v) > 1 && fans.find(v) > 1;
+      if (isTouching && !hasCommonWay(mesh, trianglesAt, v)) points.setBit(v);
+    }
+    if (points.numSet() == 0) return nullptr;
+    return std::make_shared<PartedMesh>(mesh, trianglesAt, points);
+  }
+
+  // Whether any way leads away from all triangles around a vertex.
+  static bool hasCommonWay(const CompactMesh& mesh, const MeshAdjTris& trianglesAt, int vertex) {
+    kr::vector<OffsetPlane> planes;
+    for (int i = 0; i < trianglesAt.numTris(vertex); ++i) {
+      const MeshTriangle& corners = mesh.getTriangles()[trianglesAt.triIndices(vertex)[i]];
+      const Normal normal = trueTriNormal(mesh.getVerticesRaw(), corners);
+      if (normal.isValid()) planes.append({normal});
+    }
+    return findOffsetWay(planes).has_value();
+  }
+
+  CompactMesh mesh;
+  kr::Reference<MeshBoundaries> boundaries;
+  kr::Reference<MeshAdjTris> adjacency;
+};
+
+MeshOffset::MeshOffset(const CompactMesh& mesh, const Octree&, const MeshBoundaries& boundaries,
+                       const MeshAdjTris& adjacency, double distance)
+    : m_numVertices(mesh.getNumVertices()),
+      m_parted(PartedMesh::of(mesh, adjacency)),
+      m_mesh(m_parted ? m_parted->mesh : mesh),
+      m_boundaries(m_parted ? *m_parted->boundaries : boundaries),
+      m_adjacency(m_parted ? *m_parted->adjacency : adjacency),
+      m_distance(distance) {}
+
 std::unique_ptr<CompactMesh> MeshOffset::thicken(const MeshPlaces& places,
                                                  Array<int>& offsetIndex) const {
   const auto build = [&](const CompactMesh& surface, const MeshPlaces& places,
@@ -196,7 +248,8 @@ std::unique_ptr<CompactMesh> MeshOffset::thicken(const MeshPlaces& places,
 CompactMesh* MeshOffset::calculate(Array<int>& vertexMap, Array<int>& offsetIndex) {
   const MeshPlaces places = MeshSeams(m_mesh).join(MeshSeams::kPointsApart);
   std::unique_ptr<CompactMesh> result = thicken(places, offsetIndex);
-  vertexMap.resize(m_mesh.getNumVertices());
+  vertexMap.resize(m_numVertices);
+  offsetIndex.resize(m_numVertices);
   std::iota(vertexMap.begin(), vertexMap.end(), 0);
   const bool hasSharpRims = m_mesh.getNormals() && separateWalls(*result, m_mesh);
   computeNormals(*result, places);

@@ -26,13 +26,16 @@ namespace krGeom {
 // A corner has one copy. Where a rounded edge ends in it, as at the feet of a duct that goes over
 // from square to round, that lies up to 1.4 distances away, and long triangles are too thick over
 // their whole length. A maximum chord in the tessellation keeps this near the corner.
+//
+// Where a thin edge ends in a thick body, the inner side can come out of the body beside it: more
+// sections near there help. Outwards, each sharp ridge gets a sharp edge of its own, so the layer
+// round a coarsely divided corrugated hose is too thick: thicken a smooth tube instead.
 class MeshOffset {
  public:
   // The octree isn't looked at, and may be any. A negative distance thickens outwards, and the
   // result is inside out: turn it over by meshReverseWinding.
   MeshOffset(const CompactMesh& mesh, const Octree&, const MeshBoundaries& boundaries,
-             const MeshAdjTris& adjacency, double distance)
-      : m_mesh(mesh), m_boundaries(boundaries), m_adjacency(adjacency), m_distance(distance) {}
+             const MeshAdjTris& adjacency, double distance);
 
   // Everything together, or the copy alone, which is an empty mesh for a solid body. Vertices have
   // normals, and their copies the same other channels. If the mesh has normals, its rims are sharp:
@@ -43,8 +46,12 @@ class MeshOffset {
   CompactMesh* calculate(Array<int>& vertexMap, Array<int>& offsetIndex);
 
  private:
+  struct PartedMesh;
+
   std::unique_ptr<CompactMesh> thicken(const MeshPlaces& places, Array<int>& offsetIndex) const;
 
+  const int m_numVertices;                           // that the caller knows
+  const std::shared_ptr<const PartedMesh> m_parted;  // taken instead of the caller's; mostly null
   const CompactMesh& m_mesh;
   const MeshBoundaries& m_boundaries;
   const MeshAdjTris& m_adjacency;

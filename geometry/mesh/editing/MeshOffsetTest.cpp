@@ -18,6 +18,7 @@
 #include "geometry/mesh/editing/MeshOffset.h"
 #include "geometry/mesh/elements/MeshCache.h"
 #include "geometry/mesh/elements/MeshTriangles.h"
+#include "geometry/mesh/elements/TriangleEdges.h"
 #include "geometry/mesh/measuring/MeshMass.h"
 #include "geometry/mesh/queries/MeshClosestPoint.h"
 #include "geometry/plane/TriangulatePolygon.h"
@@ -696,6 +697,48 @@ TEST_F(MeshOffsetTest, ThickensAWedge) {
       EXPECT_NEAR(std::abs(volume(*wedge)), expected, 1e-3 * expected)
           << halfAngle << ' ' << side << ' ' << isEven;
     }
+  }
+}
+
+// They share one vertex or, with a picture round them, a ring without a radius.
+TEST_F(MeshOffsetTest, ThickensConesThatStandTipToTip) {
+  constexpr int kAround = 12;
+  constexpr double kRadius = 10, kHeight = 12, kDistance = 1;
+  constexpr double kProfile[][2] = {
+      {0, -kHeight}, {kRadius, -kHeight}, {0, 0}, {kRadius, kHeight}, {0, kHeight}};
+  constexpr double kStep = std::numbers::pi / kAround;
+  for (const bool hasPicture : {false, true}) {
+    std::vector<MeshVertex> vertices;
+    std::vector<MeshTriangle> triangles;
+    for (int v = 0; v < 5 * (kAround + 1); ++v) {
+      const auto& [radius, z] = kProfile[v / (kAround + 1)];
+      const int column = v % (kAround + 1);
+      const double angle = 2 * kStep * (column % kAround);
+      vertices.push_back(
+          {float(radius * std::cos(angle)), float(radius * std::sin(angle)), float(z)});
+      const int below = v - kAround - 1;
+      if (below < 0 || column == 0) continue;
+      triangles.insert(triangles.end(), {{below - 1, below, v}, {below - 1, v, v - 1}});
+    }
+    m_mesh = CompactMesh(int(vertices.size()), vertices.data(), nullptr, nullptr, nullptr);
+    if (hasPicture) {
+      m_mesh.allocUVArray();
+      for (int v = 0; v < m_mesh.getNumVertices(); ++v)
+        m_mesh.getUVs()[v] = {float(v % (kAround + 1)), float(v / (kAround + 1))};
+    } else {
+      const MeshPlaces places(m_mesh);
+      for (MeshTriangle& corners : triangles) corners = places(corners);
+      std::erase_if(triangles, repeatsVertex);
+    }
+    m_mesh.copyTriangles(int(triangles.size()), triangles.data());
+    m_cache.clear();
+    const double slope = kRadius * std::cos(kStep) / kHeight;
+    const double narrow = kDistance * std::hypot(1, slope);
+    const double wide = narrow + slope * (kHeight + kDistance);
+    const double expected = 2 * kAround * std::tan(kStep) * (kHeight + kDistance) *
+                            (narrow * narrow + narrow * wide + wide * wide) / 3;
+    const std::unique_ptr<CompactMesh> copy(offset(-kDistance).calculate(false));
+    EXPECT_NEAR(std::abs(volume(*copy)), expected, 0.01 * expected) << hasPicture;
   }
 }
 

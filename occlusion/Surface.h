@@ -11,7 +11,8 @@ namespace krOcclusion {
 struct Surface {
   const nq_face* face = nullptr;
   const nq_surface* surface = nullptr;
-  krLinear::AffineMatrixFlt transform;  // into the space of the occluders
+  // Into the space of the occluders. One that mirrors turns the normals over: set reverseNormals.
+  krLinear::AffineMatrixFlt transform;
   kr::Reference<krGeom::CompactMesh> mesh;
   // With this, points of a NURBS surface are moved onto its mesh, which would else shade them.
   const Octree* meshOctree = nullptr;

@@ -20,7 +20,7 @@ class MeshCollar {
     krLinear::Point position;
     krLinear::Vector normal;     // against those of the mesh's triangles
     krLinear::Vector direction;  // in the surface, across the curve
-    double curvature = 0;        // of the section in that direction
+    double curvature = 0;        // half that of the section in that direction
   };
 
   MeshCollar(const CompactMesh& mesh, const MeshAdjTris& adjacency,

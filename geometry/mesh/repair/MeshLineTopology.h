@@ -7,7 +7,9 @@
 
 // Finds where closed boundaries run beside each other. A mesh's line strips are the boundaries;
 // each goes on from its last vertex to its first, and no vertex is named twice. The mesh's lines
-// are their segments, the closing ones too. Positions on a boundary are counted from 0.
+// are their segments, the closing ones too. Positions on a boundary are counted from 0. Segments
+// must be shorter than the tolerance: else sides that only partly lie beside each other may not be
+// found.
 namespace krGeom::MeshLineTopology {
 
 class Edge;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <memory>
 #include <vector>
 
 #include "geometry/mesh/editing/MeshWinding.h"
@@ -9,6 +10,7 @@
 #include "krOS/AppOutput.h"
 #include "krOS/StopWatch.h"
 #include "modelbase/fit/entity_spline_fit.h"
+#include "modelbase/lod/mesh_jobs.h"
 #include "modelbase/lod/mesh_levels.h"
 #include "modelbase/model/model.h"
 #include "modelbase/product/external_shape.h"
@@ -75,6 +77,60 @@ class shape_finder : public scene_graph_traversal {
   const HandleSet* const m_only;
 };
 
+using Meshes = kr::vector<kr::Reference<krGeom::CompactMesh>>;
+
+// One fit on its way to meshes. Its geometry stays in memory meanwhile.
+struct fit_tessellation {
+  explicit fit_tessellation(const kr::Reference<entity_spline_fit>& record)
+      : fit(record), geometry(*record) {}
+
+  // Runs on any thread, and touches nothing but the fit.
+  void compute() {
+    krOS::StopWatch watch;
+    watch.start();
+    if (kind == kCurve)
+      computeCurve();
+    else if (kind == kSurface)
+      computeSurface();
+    else
+      computeShell();
+    seconds = watch.stop();
+  }
+
+  const kr::Reference<entity_spline_fit> fit;
+  const temporary_load geometry;
+  shape_kind kind = kShell;
+  entity_spline_fit::ShellHandle shell;  // only of a shell
+  kr::Reference<krTess::TessellationProperties> properties;
+
+  bool done = false;
+  Meshes meshes;
+  double seconds = 0;
+
+ private:
+  void computeCurve() {
+    krTess::TesselateCurve tessellator(*fit->getSpline(), *properties);
+    done = tessellator.compute();
+    meshes = {tessellator.getMesh()};
+  }
+
+  void computeSurface() {
+    krTess::TesselateSurface tessellator(*fit->getSurface(), *properties, false);
+    done = tessellator.compute();
+    meshes = {tessellator.getMesh()};
+    if (done && !fit->getOrientation()) krGeom::meshReverseWinding(*meshes[0], true);
+  }
+
+  void computeShell() {
+    krNQ::nqShellFlipNorm flip(shell.get());
+    if (!fit->getOrientation()) flip.doIt();
+    krTess::TesselateShell tessellator(shell.get(), *properties);
+    done = tessellator.compute();
+    // A face that failed gets an empty mesh, so that each mesh keeps the number of its face.
+    for (int i = 0; i < tessellator.getNumFaces(); ++i) meshes.append(tessellator.getMesh(i, true));
+  }
+};
+
 // An entity that is shown several times gets its meshes for the scale of its first instance.
 class create_level_of_detail {
  public:
@@ -86,99 +142,80 @@ class create_level_of_detail {
   int meshCount = 0, triangleCount = 0;
   bool success = true;
 
-  void tessellate(const shown_shape& shape) {
+  void tessellate(const std::vector<shown_shape>& shapes) {
+    for (const shown_shape& shape : shapes) prepare(shape);
+    m_jobs.finish();
+  }
+
+ private:
+  void prepare(const shown_shape& shape) {
     static constexpr const char* kKinds[] = {"curve", "surface", "shell"};
     const char* const kind = kKinds[shape.kind];
+    const auto isSame = [&](const fit_tessellation& other) {
+      return other.fit->getEntity() == shape.entity.get();
+    };
+    if (m_jobs.anyWaits(isSame)) return;
     m_model.lod.createEntityLOD(shape.entity.get())->createMeshLevels();
     if (hasDetail(*shape.entity, &m_settings)) return;
     const kr::Reference<entity_spline_fit> fit = shape.entity->getEntitySplineFit();
     if (!fit)
       return output()(1, "LOD: Spline fit geometry is missing for %s 0x%p\n", kind, fit.get());
     if (fit->getNumFaces() < 1) return;
-    const temporary_load geometry(*fit);
-    if (geometry.failed())
+    auto job = std::make_unique<fit_tessellation>(fit);
+    if (job->geometry.failed())
       return output()("LOD: Unloaded spline fit geometry for %s could not be loaded.\n", kind);
     if (shape.name)
       output()(
           2, shape.isNameOfParent ? "Tessellating child of node: %S\n" : "Tessellating node: %S\n",
           shape.name->asIString());
-    m_scale = shape.scale;
-    if (shape.kind == kCurve) return tessellateCurve(*fit);
-    if (shape.kind == kSurface) return tessellateSurface(*fit);
-    tessellateShell(*fit);
+    if (chooseGeometry(*job, shape)) m_jobs.add(std::move(job));
   }
 
- private:
-  using Meshes = kr::vector<kr::Reference<krGeom::CompactMesh>>;
-
-  kr::Reference<krTess::TessellationProperties> propertiesFor(const krLinear::Range3d& box) const {
-    const auto properties = prepareProperties(m_model, m_settings, box, m_scale);
-    if (output().getLevel() > 0) krTess::reportProperties(*properties, output());
-    return properties;
-  }
-
-  template <class Compact>
-  kr::Reference<krTess::TessellationProperties> propertiesFor(const Compact* geometry) const {
+  // False if there is none.
+  bool chooseGeometry(fit_tessellation& job, const shown_shape& shape) {
+    const entity_spline_fit& fit = *job.fit;
     krLinear::Range3d box;
-    geometry->getBoundingBox(&box.min.x, &box.max.x);
-    return propertiesFor(box);
-  }
-
-  void tessellateCurve(entity_spline_fit& fit) {
-    if (!fit.getSpline()) return;
-    krTess::TesselateCurve tessellator(*fit.getSpline(), *propertiesFor(fit.getSpline()));
-    if (!compute(tessellator, fit, "LOD: Spline tessellation failed on entity 0x%p\n")) return;
-    store(fit, {tessellator.getMesh()}, "LOD: Curve tessellation with %d vertices took %s\n");
-  }
-
-  void tessellateSurface(entity_spline_fit& fit) {
-    const krNQ::nqCompactSurface* const surface = fit.getSurface();
-    if (!surface) return tessellateShell(fit);  // the fit of a single face is a shell
-    krTess::TesselateSurface tessellator(*surface, *propertiesFor(surface), false);
-    if (!compute(tessellator, fit, "LOD: Surface tessellation failed on entity 0x%p\n")) return;
-    if (!fit.getOrientation()) krGeom::meshReverseWinding(*tessellator.getMesh(), true);
-    store(fit, {tessellator.getMesh()}, "LOD: Face tessellation with %d vertices took %s\n");
-  }
-
-  void tessellateShell(entity_spline_fit& fit) {
-    const entity_spline_fit::ShellHandle shell = fit.getShell();
-    if (!shell) return;
-    Meshes meshes;
-    {
-      krNQ::nqShellFlipNorm flip(shell.get());
-      if (!fit.getOrientation()) flip.doIt();
-      krTess::TesselateShell tessellator(shell.get(), *propertiesFor(boxOfShell(shell.get())));
-      if (!compute(tessellator, fit, "LOD: Shell tessellation failed on entity 0x%p\n")) return;
-      // A face that failed gets an empty mesh, so that each mesh keeps the number of its face.
-      for (int i = 0; i < tessellator.getNumFaces(); ++i)
-        meshes.append(tessellator.getMesh(i, true));
+    job.kind = shape.kind;
+    if (shape.kind == kCurve) {
+      if (!fit.getSpline()) return false;
+      fit.getSpline()->getBoundingBox(&box.min.x, &box.max.x);
+    } else if (shape.kind == kSurface && fit.getSurface()) {
+      fit.getSurface()->getBoundingBox(&box.min.x, &box.max.x);
+    } else {
+      job.kind = kShell;  // also the fit of a single face
+      job.shell = fit.getShell();
+      if (!job.shell) return false;
+      // Entities may share a shell, which only one thread may use.
+      if (m_jobs.anyWaits([&](const auto& other) { return other.shell == job.shell; }))
+        m_jobs.finish();
+      box = boxOfShell(job.shell.get());
     }
-    store(fit, meshes, "LOD: Shell tessellation with %d vertices took %s\n");
+    job.properties = prepareProperties(m_model, m_settings, box, shape.scale);
+    if (output().getLevel() > 0) krTess::reportProperties(*job.properties, output());
+    return true;
   }
 
-  bool compute(krTess::Tesselator& tessellator, const entity_spline_fit& fit, const char* failure) {
-    krOS::StopWatch watch;
-    watch.start();
-    const bool done = tessellator.compute();
-    m_seconds = watch.stop();
-    if (!done) output().error(failure, fit.getEntity());
-    success &= done;
-    return done;
-  }
-
-  void store(entity_spline_fit& fit, const Meshes& meshes, const char* report) {
+  void store(const fit_tessellation& job) {
+    static constexpr const char* kFailures[] = {"LOD: Spline tessellation failed on entity 0x%p\n",
+                                                "LOD: Surface tessellation failed on entity 0x%p\n",
+                                                "LOD: Shell tessellation failed on entity 0x%p\n"};
+    static constexpr const char* kReports[] = {
+        "LOD: Curve tessellation with %d vertices took %s\n",
+        "LOD: Face tessellation with %d vertices took %s\n",
+        "LOD: Shell tessellation with %d vertices took %s\n"};
+    success &= job.done;
+    if (!job.done) return output().error(kFailures[job.kind], job.fit->getEntity());
     const kr::Reference<mesh_data> data = new mesh_data;
-    for (const auto& mesh : meshes) data->appendMesh(new tovra_mesh(mesh.get()));
-    const auto detail = storeDetail(m_model, *fit.getEntity(), data, &m_settings);
-    meshCount += meshes.size();
+    for (const auto& mesh : job.meshes) data->appendMesh(new tovra_mesh(mesh.get()));
+    const auto detail = storeDetail(m_model, *job.fit->getEntity(), data, &m_settings);
+    meshCount += job.meshes.size();
     triangleCount += detail->getNumTriangles();
-    output()(1, report, detail->getNumVertices(), output().elapsed(m_seconds));
+    output()(1, kReports[job.kind], detail->getNumVertices(), output().elapsed(job.seconds));
   }
 
   model& m_model;
   tessellation_settings& m_settings;
-  double m_scale = 1;
-  double m_seconds = 0;  // of the last computation
+  mesh_jobs<fit_tessellation> m_jobs{[this](const auto& job) { store(job); }};
 };
 
 kr::Reference<length_unit> unitOfMagnitude(double metres) {
@@ -219,7 +256,7 @@ bool createLevel(model& owner, tessellation_settings& settings, VisitedModels& v
 
   create_level_of_detail level(owner, settings);
   const shape_finder found(owner, settings, nullptr);
-  for (const shown_shape& shape : found.shapes) level.tessellate(shape);
+  level.tessellate(found.shapes);
   for (const kr::Reference<model>& part : found.externalModels) {
     if (visited.contains(part.get())) continue;
     tessellation_settings& theirs = settingsForPart(settings, unit, *part);
@@ -245,7 +282,7 @@ bool createLevelOfDetail(model& owner, tessellation_settings& settings) {
 void createDetails(model& owner, tessellation_settings& settings, const HandleSet& entities) {
   create_level_of_detail level(owner, settings);
   const shape_finder found(owner, settings, &entities);
-  for (const shown_shape& shape : found.shapes) level.tessellate(shape);
+  level.tessellate(found.shapes);
 }
 
 kr::Reference<krTess::TessellationProperties> prepareProperties(

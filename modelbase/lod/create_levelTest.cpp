@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "krThread/Pool.h"
 #include "modelbase/model/TestOutput.h"
 #include "modelbase/stitch/TestFits.h"
 
@@ -51,6 +52,46 @@ TEST(create_level, TessellatesEachKindInItsOrientationOnce) {
   level->setIsTessellation(false);
   EXPECT_FALSE(m->lod.createLevel(level));
   EXPECT_TRUE(output.has("LOD: Spline tessellation failed on entity 0x"));
+}
+
+// Many entities share a shell, which is turned over for every second of them.
+TEST(create_level, ThreadsMakeTheSameMeshes) {
+  const auto numbersWith = [](int numThreads, bool unloaded) {
+    krThread::Pool pool(numThreads);
+    krUtil::ThreadPool::install(&pool);
+    const kr::Reference<model> m = new model;
+    FixedTree::giveTo(*m, [&](FixedTree& tree) {
+      const auto shared = krTess::test::shellOf({rectangle(0, 0), rectangle(2, 0)});
+      std::vector<scene_node*> nodes;
+      for (int i = 0; i < 100; ++i) {
+        const krLinear::AffineMatrix larger(1 + i);
+        nodes.push_back(i % 3 ? tree->newShell(tree.thing()) : placed(tree, circle(tree), larger));
+        if (i % 3) fitOf(tree, nodes.back()).update(0.01, shared, {}, true, i % 2);
+      }
+      return groupOf(tree, nodes);
+    });
+    if (unloaded) EXPECT_TRUE(m->unload.unloadEverything());
+    tessellation_settings* const level = levelNamed(*m, "level");
+    level->setChordalDeviation(1e-3);
+    EXPECT_TRUE(m->lod.createLevel(level));
+    std::vector<float> numbers;
+    for (mesh_detail* const detail : m->lod.getAllDetails()) {
+      EXPECT_TRUE(detail->load());
+      for (int i = 0; i < detail->getNumMeshes(); ++i) {
+        const krGeom::CompactMesh& mesh = *detail->getMeshData()->getMesh(i)->getMesh();
+        for (int v = 0; v < mesh.getNumVertices(); ++v) {
+          const auto [x, y, z] = mesh.getVertices()[v];
+          numbers.insert(numbers.end(), {x, y, z, mesh.getNormals() ? mesh.getNormals()[v].z : 0});
+        }
+      }
+    }
+    return numbers;
+  };
+  for (const bool unloaded : {false, true}) {
+    const auto alone = numbersWith(1, unloaded);
+    EXPECT_GT(alone.size(), 1000);
+    EXPECT_EQ(numbersWith(4, unloaded), alone);
+  }
 }
 
 TEST(create_level, WhatIsShownLargerGetsFinerMeshes) {

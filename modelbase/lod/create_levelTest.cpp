@@ -54,23 +54,28 @@ TEST(create_level, TessellatesEachKindInItsOrientationOnce) {
   EXPECT_TRUE(output.has("LOD: Spline tessellation failed on entity 0x"));
 }
 
-// Many entities share a shell, which is turned over for every second of them.
+// Many entities share a shell, which is turned over for every second of them. Its faces can be
+// stitched.
 TEST(create_level, ThreadsMakeTheSameMeshes) {
-  const auto numbersWith = [](int numThreads, bool unloaded) {
+  const auto numbersWith = [](int numThreads, bool unloaded, bool stitched) {
     krThread::Pool pool(numThreads);
     krUtil::ThreadPool::install(&pool);
     const kr::Reference<model> m = new model;
     FixedTree::giveTo(*m, [&](FixedTree& tree) {
-      const auto shared = krTess::test::shellOf({rectangle(0, 0), rectangle(2, 0)});
+      const auto shared = krTess::test::shellOf({rectangle(0, 0), rectangle(1, 0)});
       std::vector<scene_node*> nodes;
       for (int i = 0; i < 100; ++i) {
-        const krLinear::AffineMatrix larger(1 + i);
-        nodes.push_back(i % 3 ? tree->newShell(tree.thing()) : placed(tree, circle(tree), larger));
-        if (i % 3) fitOf(tree, nodes.back()).update(0.01, shared, {}, true, i % 2);
+        scene_node* const node = tree->newShell(tree.thing());
+        fitOf(tree, node).update(0.01, shared, {}, true, i % 2);
+        krLinear::AffineMatrix place(1 + i % 7);
+        nodes.push_back(placed(tree, node, place.translate(20.0 * i, 0.0, 0.0)));
+        nodes.push_back(placed(tree, circle(tree), place));
       }
       return groupOf(tree, nodes);
     });
-    if (unloaded) EXPECT_TRUE(m->unload.unloadEverything());
+    if (stitched) m->stitch.performAutoStitch();
+    EXPECT_EQ(m->stitch.getNumPartitions() > 0, stitched);
+    if (unloaded) m->unload.unloadEverything();
     tessellation_settings* const level = levelNamed(*m, "level");
     level->setChordalDeviation(1e-3);
     EXPECT_TRUE(m->lod.createLevel(level));
@@ -87,11 +92,12 @@ TEST(create_level, ThreadsMakeTheSameMeshes) {
     }
     return numbers;
   };
-  for (const bool unloaded : {false, true}) {
-    const auto alone = numbersWith(1, unloaded);
-    EXPECT_GT(alone.size(), 1000);
-    EXPECT_EQ(numbersWith(4, unloaded), alone);
-  }
+  for (const bool unloaded : {false, true})
+    for (const bool stitched : {false, true}) {
+      const auto alone = numbersWith(1, unloaded, stitched);
+      EXPECT_GT(alone.size(), 1000);
+      EXPECT_EQ(numbersWith(4, unloaded, stitched), alone);
+    }
 }
 
 TEST(create_level, WhatIsShownLargerGetsFinerMeshes) {

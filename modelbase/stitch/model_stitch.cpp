@@ -12,7 +12,7 @@
 #include "modelbase/scene/scene_graph.h"
 #include "modelbase/scene/scene_graph_traversal.h"
 #include "modelbase/stitch/box_clusters.h"
-#include "modelbase/stitch/stitch_partition.h"
+#include "modelbase/stitch/stitched_level.h"
 #include "modelbase/style/surface_side_style.h"
 #include "tessellation/PhaseTimer.h"
 
@@ -175,14 +175,11 @@ void model_stitch::removeEmptyPartitions() {
 bool model_stitch::createLevel(tessellation_settings* settings, int& meshCount,
                                int& triangleCount) {
   PhaseTimer timer(1);
-  meshCount = triangleCount = 0;
   // A copy: whoever hears of a new detail may change an entity, which drops the results.
-  for (const auto& partition : kr::vector(m_partitions)) {
-    int meshes, triangles;
-    partition->createLevel(m_owner, settings, meshes, triangles);
-    meshCount += meshes;
-    triangleCount += triangles;
-  }
+  const auto held = m_partitions;
+  kr::vector<stitch_partition*> partitions;
+  for (const auto& partition : held) partitions.append(partition.get());
+  createStitchedLevel(partitions, *m_owner, *settings, meshCount, triangleCount);
   if (triangleCount > 0) {
     output()(1, "tessellation of autostitch results: %d meshes and %d triangles\n", meshCount,
              triangleCount);

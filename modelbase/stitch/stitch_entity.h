@@ -28,6 +28,9 @@ class stitch_entity : public unsaved<entity> {
   const persistent_entity* getEntity() const { return m_entity; }
   const krLinear::AffineMatrix& getPlacement() const { return m_placement; }
   bool getOrientation() const { return m_orientation; }  // of the fit
+  // Mirroring turns a surface's normal to the other side of the body. Such a member is turned over
+  // while it is stitched, or it would seem to disagree with its neighbours.
+  bool isMirrored() const { return m_placement.det3x3() < 0; }
 
   int getNumFaces() const { return m_numFaces; }  // that it gave to its partition
   void setNumFaces(int count) { m_numFaces = count; }

@@ -3,11 +3,8 @@
 #include <algorithm>
 #include <utility>
 
-#include "geometry/mesh/editing/MeshTransform.h"
-#include "geometry/mesh/editing/MeshWinding.h"
 #include "krNQ/shells.h"
 #include "krOS/AppOutput.h"
-#include "krOS/StopWatch.h"
 #include "modelbase/entity/dump_file.h"
 #include "modelbase/fit/entity_spline_fit.h"
 #include "modelbase/lod/create_level.h"
@@ -15,10 +12,10 @@
 #include "modelbase/nurbs/transform.h"
 #include "modelbase/scene/scene_node_kinds.h"
 #include "modelbase/stitch/joined_sets.h"
+#include "modelbase/stitch/stitched_level.h"
 #include "nq/Ring.h"
 #include "nq/nq_topo.h"
 #include "tessellation/PhaseTimer.h"
-#include "tessellation/TesselateShell.h"
 #include "tessellation/stitch/AutoStitch.h"
 
 namespace krModelDefn {
@@ -55,10 +52,6 @@ ShellHandle copyIfOpen(const entity_spline_fit& fit) {
   return face ? nq_bld_sh(nullptr, nullptr, nullptr, 0, face) : nullptr;
 }
 
-// Mirroring turns a surface's normal to the other side of the body. Such a member is turned over
-// while it is stitched, or it would seem to disagree with its neighbours.
-bool isMirrored(const stitch_entity& member) { return member.getPlacement().det3x3() < 0; }
-
 // The number of faces added.
 int addPlacedFaces(const stitch_entity& member, nq_shell& shell) {
   const entity_spline_fit* const fit = member.getEntity()->getEntitySplineFit();
@@ -66,7 +59,7 @@ int addPlacedFaces(const stitch_entity& member, nq_shell& shell) {
   const ShellHandle copy = copyIfOpen(*fit);
   if (!copy) return 0;
   transform(copy.get(), member.getPlacement());
-  if (member.getOrientation() == isMirrored(member)) nq_sh_flipnrm(copy.get());
+  if (member.getOrientation() == member.isMirrored()) nq_sh_flipnrm(copy.get());
   return appendFaces(shell, std::exchange(copy->face, nullptr));
 }
 
@@ -81,12 +74,6 @@ nq_face* takeFirstFace(nq_shell& shell) {
   shell.face = face->next == face ? nullptr : face->next;
   nqi::unlink(face);
   return face;
-}
-
-void bringBack(krGeom::CompactMesh& mesh, const stitch_entity& member) {
-  if (mesh.getNumVertices() == 0) return;
-  krGeom::meshTransform(mesh, krLinear::AffineMatrixFlt(member.getPlacement().inverse()));
-  if (isMirrored(member)) krGeom::meshReverseWinding(mesh, true);
 }
 
 }  // namespace
@@ -260,46 +247,7 @@ bool stitch_partition::shouldTessellate(stitch_shell* shell,
 
 bool stitch_partition::createLevel(model* owner, tessellation_settings* settings, int& meshCount,
                                    int& triangleCount) {
-  meshCount = triangleCount = 0;
-  bool well = true;
-  for (const auto& shell : m_shells) {
-    if (!shouldTessellate(shell.get(), settings)) continue;
-    if (tessellate(*owner, *shell, *settings, meshCount, triangleCount)) continue;
-    output().error("LOD: Shell tessellation failed on AutoStitch shell\n");
-    well = false;
-  }
-  return well;
-}
-
-bool stitch_partition::tessellate(model& owner, stitch_shell& shell,
-                                  tessellation_settings& settings, int& meshCount,
-                                  int& triangleCount) {
-  const temporary_load geometry(shell);
-  if (!shell.getShell()) return false;
-  krTess::TesselateShell tessellator(
-      shell.getShell(), *prepareProperties(owner, settings, boxOfShell(shell.getShell()), 1));
-  krOS::StopWatch watch;
-  watch.start();
-  if (!tessellator.compute() || tessellator.getNumFaces() != shell.getNumFaces()) return false;
-  watch.stop();
-
-  int numVertices = 0;
-  for (int face = 0; face < shell.getNumFaces();) {
-    const int index = shell.getEntityIndex(face);
-    const kr::Reference<mesh_data> data = new mesh_data;
-    for (; face < shell.getNumFaces() && shell.getEntityIndex(face) == index; ++face) {
-      const kr::Reference<krGeom::CompactMesh> mesh = tessellator.getMesh(face, true);
-      bringBack(*mesh, *m_entities[index]);
-      data->appendMesh(new tovra_mesh(mesh.get()));
-    }
-    const auto detail = storeDetail(owner, *m_entities[index]->getEntity(), data, &settings);
-    meshCount += detail->getNumMeshes();
-    triangleCount += detail->getNumTriangles();
-    numVertices += detail->getNumVertices();
-  }
-  output()(1, "LOD: AutoStitch tessellation with %d vertices took %s\n", numVertices,
-           output().elapsed(watch.check()));
-  return true;
+  return createStitchedLevel({this}, *owner, *settings, meshCount, triangleCount);
 }
 
 void stitch_partition::fastDestruction() {

@@ -75,8 +75,6 @@ class stitch_partition : public unsaved<entity> {
 
  private:
   kr::vector<int> shellsOfMembers(int numSets) const;
-  bool tessellate(model& owner, stitch_shell& shell, tessellation_settings& settings,
-                  int& meshCount, int& triangleCount);
 
   int m_groupId, m_layerIndex;
   const layered_shader* m_style;

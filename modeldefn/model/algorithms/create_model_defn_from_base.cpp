@@ -182,11 +182,9 @@ void create_model_defn_from_base::present(entity* made, int layer, bool hidden,
   if (looks || hidden) m_styleTargets.push_back({made, looks, hidden});
 }
 
-// Only leaves take their styles along: those of a group would win over all below it.
 void create_model_defn_from_base::associateNodeAndEntity(const scene_node* node, entity* made,
-                                                         bool withStyles) {
-  present(made, m_survey->getOwnLayer(node), m_survey->isAlwaysHidden(node),
-          withStyles ? node : nullptr);
+                                                         const scene_node* looks) {
+  present(made, m_survey->getOwnLayer(node), m_survey->isAlwaysHidden(node), looks);
 }
 
 // A picture of the entity's own, such as its baked occlusion.
@@ -224,20 +222,50 @@ void create_model_defn_from_base::assignStyles() {
 // ---- Leaves
 
 hierarchical_item* create_model_defn_from_base::findHierarchicalItem(const scene_node* node) const {
-  const auto found = m_items.find(m_survey->variantOf(node));
+  const auto found = m_items.find(node ? m_survey->variantOf(m_survey->plainOf(node)) : nullptr);
   return found == m_items.end() ? nullptr : found.value();
 }
 
-void create_model_defn_from_base::addGeometry(const scene_node* node, const Item& item) {
-  if (!m_survey->isHiddenHereOnly(node)) return m_openItems.push_back(item);
+// Where only a style of the whole sets a node apart from the plain place of the same thing, it
+// shows the item made there, which may not have been met yet.
+bool create_model_defn_from_base::addPainted(scene_node* node) {
+  auto* const plain = const_cast<scene_node*>(m_survey->plainOf(node));
+  const void* const variant = m_survey->variantOf(plain);
+  const scene_node* const above = m_groups.back().node;
+  if (variant == m_survey->variantOf(node) || isOpen(plain) ||
+      (above && scene_survey::keyOf(above) == scene_survey::keyOf(node)))
+    return false;
+  hierarchical_item*& made = m_items[variant];
+  Item item = made;
+  if (!made) {
+    const std::size_t firstItem = m_openItems.size();
+    m_groups.push_back({.unit = m_groups.back().unit, .firstItem = firstItem});
+    plain->traverse(*this);
+    m_groups.pop_back();
+    item = made;
+    m_openItems.resize(firstItem);
+  }
+  if (item) addGeometry(node, item, m_survey->commonLookOf(node));
+  return true;
+}
+
+void create_model_defn_from_base::addGeometry(const scene_node* node, const Item& item,
+                                              const scene_node* looks) {
+  m_openItems.push_back({item, looks, m_survey->isHiddenHereOnly(node)});
+}
+
+// The item, in a group that tells what holds at this place only.
+create_model_defn_from_base::Item create_model_defn_from_base::placed(const OpenItem& open) {
+  if (!open.looks && !open.hidden) return open.item;
   const kr::Reference cover = new hierarchical_group;
-  cover->appendItem(item);
-  present(cover.get(), -1, true, nullptr);
-  m_openItems.push_back(cover);
+  cover->appendItem(open.item);
+  present(cover.get(), -1, open.hidden, open.looks);
+  return cover;
 }
 
 template <class Create>
 void create_model_defn_from_base::visitLeaf(scene_node* node, Create create) {
+  if (addPainted(node)) return;
   hierarchical_item*& made = m_items[m_survey->variantOf(node)];
   if (made) return addGeometry(node, made);
   const kr::Reference item = create();
@@ -246,7 +274,7 @@ void create_model_defn_from_base::visitLeaf(scene_node* node, Create create) {
   copyName(node->getName(), *item);
   const bool hasLooks = dynamic_cast<hierarchical_geometry*>(item.get()) ||
                         dynamic_cast<hierarchical_external_model*>(item.get());
-  associateNodeAndEntity(node, item.get(), hasLooks);
+  associateNodeAndEntity(node, item.get(), hasLooks ? node : nullptr);
   copyTexture(*node, *item);
   addGeometry(node, item);
 }
@@ -326,7 +354,13 @@ bool create_model_defn_from_base::preNodeTransform(scene_node_transform* node) {
   return true;
 }
 
+// In a damaged file a thing may stand in itself.
+bool create_model_defn_from_base::isOpen(const scene_node* node) const {
+  return std::ranges::any_of(m_groups, [=](const Group& group) { return group.node == node; });
+}
+
 bool create_model_defn_from_base::openGroup(scene_node* node) {
+  if (addPainted(node)) return false;
   hierarchical_item*& made = m_items[m_survey->variantOf(node)];
   if (made) {
     addGeometry(node, made);
@@ -346,7 +380,7 @@ create_model_defn_from_base::Group create_model_defn_from_base::popGroup() {
   return child;
 }
 
-std::span<const create_model_defn_from_base::Item> create_model_defn_from_base::itemsOf(
+std::span<const create_model_defn_from_base::OpenItem> create_model_defn_from_base::itemsOf(
     const Group& closed) const {
   return std::span(m_openItems).subspan(closed.firstItem);
 }
@@ -361,7 +395,7 @@ void create_model_defn_from_base::closeGroup() {
   liftInstances(child);
   if (itemsOf(child).empty() || isOwnGroupOfPart(child)) return;
   if (!child.isMatrixApplied) return groupItems(child);
-  const Item item = itemsOf(child).front();
+  const Item item = placed(itemsOf(child).front());
   m_openItems.resize(child.firstItem);
   addGeometry(child.node, item);
 }
@@ -374,8 +408,10 @@ bool create_model_defn_from_base::isOwnGroupOfPart(const Group& child) const {
       (typeid(node) != typeid(scene_node_group) && typeid(node) != typeid(scene_node_reference)) ||
       !repeats(node, *part))
     return false;
-  const std::span<const Item> items = itemsOf(child);
-  return std::set(items.begin(), items.end()).size() == items.size();
+  std::set<const hierarchical_item*> held;
+  return std::ranges::all_of(itemsOf(child), [&](const OpenItem& open) {
+    return open.looks || open.hidden || held.insert(open.item.get()).second;
+  });
 }
 
 // A graph has two nodes, one in the other, for a part and for an item that shows an external model:
@@ -416,14 +452,25 @@ void create_model_defn_from_base::groupItems(const Group& child) {
   // Before the members come, which would all be told of it.
   if (child.matrix) group->setLocalTransform(new hierarchical_transform_matrix(*child.matrix));
   copyName(child.node->getName(), *group);
-  for (const Item& item : itemsOf(child)) group->appendItem(item);
+  const scene_node* const paint = commonPaintOf(itemsOf(child));
+  for (const OpenItem& open : itemsOf(child)) group->appendItem(paint ? open.item : placed(open));
   if (auto* const choices = dynamic_cast<hierarchical_switch*>(group.get()))
     copyChoices(child, *choices);
   m_openItems.resize(child.firstItem);
-  associateNodeAndEntity(child.node, group.get(), false);
+  associateNodeAndEntity(child.node, group.get(), paint);
   // Instances are not in the group, so a node with any must be walked each time.
   if (instancesOf(child).empty()) *child.made = group.get();
   addGeometry(child.node, group);
+}
+
+// A group whose items are all painted alike is painted itself, or each way there and back would add
+// one. Any other has no styles, since these would win over all below it.
+const scene_node* create_model_defn_from_base::commonPaintOf(
+    std::span<const OpenItem> items) const {
+  const scene_node* const first = items.front().looks;
+  for (const OpenItem& open : items)
+    if (!open.looks || open.hidden || !m_survey->lookAlike(*open.looks, *first)) return nullptr;
+  return first;
 }
 
 // Copies the choices of a switch, of which some may have no item.
@@ -453,15 +500,13 @@ void create_model_defn_from_base::liftInstances(const Group& child) {
 geometric_shape_representation* create_model_defn_from_base::findPart(
     const scene_node* node) const {
   const auto* const part = dynamic_cast<const scene_node_part*>(node);
-  const auto found =
-      m_parts.find(part ? m_survey->variantOf(m_survey->plainPartOf(part)) : nullptr);
+  const auto found = m_parts.find(part ? m_survey->variantOf(m_survey->plainOf(part)) : nullptr);
   return found == m_parts.end() ? nullptr : found.value();
 }
 
 void create_model_defn_from_base::addPart(const scene_node_part* node,
                                           geometric_shape_representation* shape) {
-  const bool isPainted =
-      m_survey->variantOf(node) != m_survey->variantOf(m_survey->plainPartOf(node));
+  const bool isPainted = m_survey->variantOf(node) != m_survey->variantOf(m_survey->plainOf(node));
   m_openInstances.push_back({.shape = shape,
                              .matrix = {},
                              .hidden = m_survey->isHiddenHereOnly(node),
@@ -474,8 +519,8 @@ bool create_model_defn_from_base::preNodePart(scene_node_part* node) {
       node->getUnitMagnitude() > 0 ? node->getUnitMagnitude() : m_groups.back().unit;
   geometric_shape_representation* known = findPart(node);
   if (known && !hasLengthUnit(tableOf(*known), unit)) known = nullptr;
-  if (auto* const plain = const_cast<scene_node_part*>(m_survey->plainPartOf(node));
-      plain != node && !known) {
+  if (auto* const plain = const_cast<scene_node*>(m_survey->plainOf(node));
+      plain != node && !known && !isOpen(plain)) {
     plain->traverse(*this);
     known = m_openInstances.back().shape;
     m_openInstances.pop_back();
@@ -505,11 +550,11 @@ void create_model_defn_from_base::visitNodePart(scene_node_part* node) {
     placeTopParts(instancesOf(content), *shape);
   else
     for (const Instance& instance : instancesOf(content)) createMappedItem(instance, *shape);
-  for (const Item& item : itemsOf(content)) m_contents.emplace_back(shape.get(), item);
+  for (const OpenItem& open : itemsOf(content)) m_contents.emplace_back(shape.get(), placed(open));
   m_openInstances.resize(content.firstInstance);
   m_openItems.resize(content.firstItem);
   createProduct(*node, origin, shape.get());
-  associateNodeAndEntity(node, shape.get(), false);
+  associateNodeAndEntity(node, shape.get(), nullptr);
   m_parts[m_survey->variantOf(node)] = shape.get();
   addPart(node, shape.get());
 }

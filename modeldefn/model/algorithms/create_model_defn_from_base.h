@@ -22,12 +22,13 @@ class representation_map;
 // presentation with the layers and styles. Nodes of one entity become one entity.
 //
 // Geometry is copied from the fits, and so are styles with pictures; meshes, lights, other styles
-// and loaded models are shared with the source. Instances keep their colours: one that is painted
-// as a whole has a style, which wins over those of its shapes. Where only some shapes in it look
-// otherwise than in the others, are hidden or are chosen otherwise, it is built anew, so a part may
-// become several products. Rules that override looks become part of the styles; in a model that
-// shows external ones they go along as rules. Switches come back with all their choices, but parts
-// in disabled ones are plain hidden parts.
+// and loaded models are shared with the source. What is painted as a whole at some of its places
+// stays one there, too: the instance of a part has a style, and an item stands in a group with one,
+// which wins over those of the shapes below. Where only some of these look otherwise than at the
+// other places, are hidden or are chosen otherwise, it is built anew, so a part may become several
+// products. Rules that override looks become part of the styles; in a model that shows external
+// ones they go along as rules. Switches come back with all their choices, but parts in disabled
+// ones are plain hidden parts.
 //
 // What lies outside all parts is left out. So is what a graph can't tell, as its nodes have what
 // comes out of all levels: that something is hidden by itself in a hidden instance or group, or
@@ -75,6 +76,11 @@ class create_model_defn_from_base : public scene_graph_traversal {
  private:
   using Item = kr::Reference<hierarchical_item>;
 
+  struct OpenItem {
+    Item item;
+    const scene_node* looks = nullptr;  // at this place, where these aren't its own
+    bool hidden = false;                // at this place only
+  };
   // A part on its way up to the part around it, with what the nodes between say of it.
   struct Instance {
     geometric_shape_representation* shape;
@@ -106,23 +112,27 @@ class create_model_defn_from_base : public scene_graph_traversal {
   void createLayersAndCategories();
   void copyModelSettings();
 
+  bool isOpen(const scene_node* node) const;
   bool openGroup(scene_node* node);
   void closeGroup();
   bool isOwnGroupOfPart(const Group& child) const;
   bool repeats(const scene_node& inner, const scene_node& outer) const;
   Group popGroup();
-  std::span<const Item> itemsOf(const Group& closed) const;
+  std::span<const OpenItem> itemsOf(const Group& closed) const;
   std::span<Instance> instancesOf(const Group& closed);
   void groupItems(const Group& child);
   void copyChoices(const Group& from, hierarchical_switch& to) const;
   void liftInstances(const Group& child);
+  const scene_node* commonPaintOf(std::span<const OpenItem> items) const;
   kr::Reference<hierarchical_group> createGroup(const scene_node* node);
 
   template <class Create>
   void visitLeaf(scene_node* node, Create create);
   void visitExternalShape(scene_node* node, external_shape* original);
-  void addGeometry(const scene_node* node, const Item& item);
-  void associateNodeAndEntity(const scene_node* node, entity* made, bool withStyles);
+  bool addPainted(scene_node* node);
+  void addGeometry(const scene_node* node, const Item& item, const scene_node* looks = nullptr);
+  Item placed(const OpenItem& open);
+  void associateNodeAndEntity(const scene_node* node, entity* made, const scene_node* looks);
   void present(entity* made, int layer, bool hidden, const scene_node* looks);
   void copyTexture(const scene_node& node, const entity& made);
 
@@ -142,7 +152,7 @@ class create_model_defn_from_base : public scene_graph_traversal {
   kr::Reference<model> m_model;
   kr::Reference<model_presentation> m_presentation;
   std::vector<Group> m_groups;
-  std::vector<Item> m_openItems;
+  std::vector<OpenItem> m_openItems;
   std::vector<Instance> m_openInstances;
   std::vector<StyleTarget> m_styleTargets;
   std::vector<

@@ -223,6 +223,50 @@ TEST(DefinitionRoundTrip, APartStaysOneIfAPlaceIsPaintedAsAWhole) {
   }
 }
 
+// So does an item or a group, whichever of its variants is painted.
+TEST(DefinitionRoundTrip, WhatStandsInSeveralColoursStaysOne) {
+  for (const int painting : {0, 1, 2, 3}) {
+    TestDefinition d;
+    const auto valve = pointLeaf("valve"), pipe = pointLeaf("pipe");
+    const auto pump = groupOf({pointLeaf("pump"), pipe}, shift(0, 1));
+    d.style(pipe.get(), painted(0.5));
+    const auto asMade = groupOf({valve, pump}), bySystem = groupOf({pump, valve}, shift(10));
+    d.product({groupOf<hierarchical_switch>({asMade, bySystem}), pipe});
+    if (painting & 1) d.style(asMade.get(), painted(0.25));
+    if (painting & 2) d.style(bySystem.get(), painted(0.75));
+
+    kr::Reference<model> made = definitionOf(*savedAndRead(*d.owner));
+    EXPECT_EQ(visiblePoints(*made), visiblePoints(*d.owner)) << painting;
+    const size_t numNodes = nodesOf<scene_node>(*made).size();
+    for (int round = 0; round < 10; ++round) made = definitionOf(*savedAndRead(*made));
+    EXPECT_EQ(visiblePoints(*made), visiblePoints(*d.owner)) << painting;
+    EXPECT_EQ(nodesOf<scene_node>(*made).size(), numNodes) << painting;
+    for (model* const edited : {made.get(), d.owner.get()})
+      for (const char* const name : {"valve", "pipe"}) {
+        const auto nodes = nodesOf<scene_point>(*edited);
+        const auto found = std::ranges::find_if(
+            nodes, [&](const scene_point* node) { return *node->getName() == name; });
+        dynamic_cast<hierarchical_point&>(*(*found)->getEntity()->getEntity())
+            .getPoint()
+            ->set(7, 0, 0);
+      }
+    EXPECT_EQ(visiblePoints(*made), visiblePoints(*d.owner)) << painting;
+  }
+}
+
+// As a damaged file may have it.
+TEST(DefinitionRoundTrip, WhatStandsInItselfEnds) {
+  TestScene scene;
+  entity *const bolt = scene.thing(), *const box = scene.thing();
+  scene_point *const painted = scene->newPoint(bolt), *const plain = scene->newPoint(bolt);
+  painted->setSurfaceStyle(true, redStyle(0.5).get());
+  scene_node_group *const inner = scene->newNodeGroup(box), *const outer = scene->newNodeGroup(box);
+  inner->addItem(painted);
+  outer->addItem(scene.group({inner}));
+  scene.setRoot(scene.part(1, scene.group({outer, plain})));
+  EXPECT_EQ(visiblePoints(*definitionOf(*scene.owner)), visiblePoints(*scene.owner));
+}
+
 // Each place chooses for itself in a saved model, and no choice gets lost.
 TEST(DefinitionRoundTrip, VariantsComeBackWithAllTheirChoices) {
   TestDefinition d;
@@ -1085,17 +1129,9 @@ TEST(EditedDefinition, LooksAsIfItWereNew) {
       ASSERT_EQ(shown, shows()) << "seed " << seed;
     }
 
-    // An entity has one colour in a new definition, whatever its instances had.
-    const auto withoutColour = [](model& m) {
-      Lines lines = visiblePoints(m);
-      for (std::string& line : lines)
-        if (const size_t at = line.find(" red 0.5"); at != line.npos) line.erase(at, 8);
-      std::ranges::sort(lines);
-      return lines;
-    };
     const kr::Reference<model> read = savedAndRead(*d.owner);
     EXPECT_EQ(pointsAndUnits(*read), shows()) << "seed " << seed;
-    EXPECT_EQ(withoutColour(*definitionOf(*read)), withoutColour(*d.owner)) << "seed " << seed;
+    EXPECT_EQ(visiblePoints(*definitionOf(*read)), visiblePoints(*d.owner)) << "seed " << seed;
   }
 }
 

@@ -62,6 +62,12 @@ std::vector<const scene_node*> childrenOf(const scene_node& node) {
   return children;
 }
 
+int numAbove(const Path* path) {
+  int count = 0;
+  for (; path; path = path->getPrev()) ++count;
+  return count;
+}
+
 bool choosesAlike(const scene_node_switch& a, const scene_node_switch& b) {
   bool alike = a.getNumItems() == b.getNumItems();
   for (int i = 0; alike && i < a.getNumItems(); ++i) alike = a.isEnabled(i) == b.isEnabled(i);
@@ -95,7 +101,7 @@ scene_survey::scene_survey(const scene_graph* graph) {
       })
       .traverse();
   if (anyHidden) findHidden(graph);
-  if (m_looksDiffer) findPlainParts(graph);
+  if (m_looksDiffer) findPlainNodes(graph);
 }
 
 void scene_survey::findHidden(const scene_graph* graph) {
@@ -155,37 +161,53 @@ scene_survey::Content scene_survey::contentOf(const scene_node& node, bool withL
   return content;
 }
 
-// A style of an instance covers those of the shapes in it, but can't take away what it lacks
-// itself. So a part is made as it is where it isn't painted, or has the fewest kinds of styles.
-// What stands in a painted part has that paint, too, and is passed by in a second walk.
-void scene_survey::findPlainParts(const scene_graph* graph) {
-  for (const bool isSecond : {false, true}) {
-    PlainParts found;
-    LinkWalk(graph, [&](const scene_node& node, const Path*) {
-      if (typeid(node) != typeid(scene_node_part)) return true;
-      const auto* const part = static_cast<const scene_node_part*>(&node);
+// A style of a whole covers those of the shapes in it, but can't take away what it lacks itself. So
+// a thing is made as it is where it isn't painted, or has the fewest kinds of styles; among several
+// such places the outermost, which stays so on each way there and back. What stands in a painted
+// thing has that paint, too, and doesn't count. So each walk settles one more level, from the top.
+void scene_survey::findPlainNodes(const scene_graph* graph) {
+  constexpr int kMostWalks = 100;  // what stands in itself, in a damaged file, may never settle
+  bool isChanged = true;
+  for (int i = 0; i < kMostWalks && isChanged; ++i) {
+    PlainNodes found;
+    kr::unordered_map<const scene_node*, int> depths;
+    LinkWalk(graph, [&](const scene_node& node, const Path* above) {
+      if (!canBePainted(node) || (above && keyOf(above->getNode()) == keyOf(&node))) return true;
       const Looks looks = looksBelow(node);
-      const scene_node_part*& plain = found[classOf(part, false)][looks.kinds];
-      if (!plain || (looksBelow(*plain).areAlike && !looks.areAlike)) plain = part;
-      return !isSecond || variantOf(plainPartOf(part)) == variantOf(part);
+      const int depth = numAbove(above);
+      const scene_node*& plain = found[classOf(&node, false)][looks.kinds];
+      if (!plain || std::pair(looks.areAlike, depth) <
+                        std::pair(looksBelow(*plain).areAlike, depths[plain])) {
+        plain = &node;
+        depths[plain] = depth;
+      }
+      return variantOf(plainOf(&node)) == variantOf(&node);
     }).traverse();
-    for (const auto& [form, parts] : found)
-      for (size_t kinds = 0; kinds < parts.size(); ++kinds)
-        if (parts[kinds]) m_plainParts[form][kinds] = parts[kinds];
+    isChanged = false;
+    for (const auto& [form, nodes] : found) {
+      const auto before = m_plainNodes.find(form);
+      isChanged = isChanged || before == m_plainNodes.end() || before.value() != nodes;
+    }
+    m_plainNodes = std::move(found);
   }
 }
 
-const scene_node_part* scene_survey::plainPartOf(const scene_node_part* node) const {
-  if (!m_looksDiffer) return node;
+// Parts rise out of the groups around them, and are painted by themselves.
+bool scene_survey::canBePainted(const scene_node& node) const {
+  return typeid(node) == typeid(scene_node_part) || !looksBelow(node).hasParts;
+}
+
+const scene_node* scene_survey::plainOf(const scene_node* node) const {
+  if (!m_looksDiffer || !canBePainted(*node)) return node;
   const Looks looks = looksBelow(*node);
-  const auto found = m_plainParts.find(classOf(node, false));
-  if (!looks.areAlike || found == m_plainParts.end()) return node;
-  const scene_node_part* plain = node;
+  const auto found = m_plainNodes.find(classOf(node, false));
+  if (!looks.areAlike || found == m_plainNodes.end()) return node;
+  const scene_node* plain = node;
   int fewest = std::popcount(looks.kinds) + 1;
   for (unsigned kinds = 0; kinds <= looks.kinds; ++kinds) {
-    const scene_node_part* const part = found.value()[kinds];
-    if (!part || (kinds & ~looks.kinds) || std::popcount(kinds) >= fewest) continue;
-    plain = part;
+    const scene_node* const other = found.value()[kinds];
+    if (!other || (kinds & ~looks.kinds) || std::popcount(kinds) >= fewest) continue;
+    plain = other;
     fewest = std::popcount(kinds);
   }
   return plain;
@@ -206,6 +228,7 @@ scene_survey::Looks scene_survey::looksBelow(const scene_node& node) const {
     if (!child) continue;
     const Looks more = looksBelow(*child);
     looks.kinds |= more.kinds;
+    looks.hasParts |= more.hasParts || typeid(*child) == typeid(scene_node_part);
     looks.areAlike = looks.areAlike && more.areAlike &&
                      (!looks.common || !more.common || lookAlike(*looks.common, *more.common));
     if (!looks.common) looks.common = more.common;

@@ -14,7 +14,6 @@ namespace krModelDefn {
 
 class scene_graph;
 class scene_node;
-class scene_node_part;
 class scene_node_switch;
 class surface_side_style;
 
@@ -40,9 +39,9 @@ class scene_survey {
   // A key that nodes have in common when the same is to be seen below them: instances of one entity
   // differ where some have other colours, choose otherwise, or hide here only what others show.
   const void* variantOf(const scene_node* node) const;
-  // The node of the same part that a style of the whole turns into this one, so that both can be
-  // instances of one shape. Most often the node itself.
-  const scene_node_part* plainPartOf(const scene_node_part* node) const;
+  // The node of the same thing that a style of the whole turns into this one, so that both can show
+  // one part or item. Most often the node itself.
+  const scene_node* plainOf(const scene_node* node) const;
   // One of the shapes below the node if all of these look alike; else null.
   const scene_node* commonLookOf(const scene_node* node) const { return looksBelow(*node).common; }
   bool lookAlike(const scene_node& a, const scene_node& b) const {
@@ -67,11 +66,12 @@ class scene_survey {
   };
 
   // For each form, by the kinds of styles.
-  using PlainParts = kr::unordered_map<const void*, std::array<const scene_node_part*, 8>>;
+  using PlainNodes = kr::unordered_map<const void*, std::array<const scene_node*, 8>>;
 
   struct Looks {
     const scene_node* common = nullptr;
     bool areAlike = true;
+    bool hasParts = false;
     unsigned kinds = 0;  // a bit for each kind of style that any of them has
   };
 
@@ -82,7 +82,8 @@ class scene_survey {
   Content faceStylesOf(const scene_node& shape) const;
   const surface_side_style* firstLike(const surface_side_style* style) const;
   void findHidden(const scene_graph* graph);
-  void findPlainParts(const scene_graph* graph);
+  void findPlainNodes(const scene_graph* graph);
+  bool canBePainted(const scene_node& node) const;
 
   kr::unordered_set<const scene_node*> m_hiddenNodes;    // those below visible ones
   kr::unordered_map<const void*, bool> m_seenElsewhere;  // for their entities
@@ -93,7 +94,7 @@ class scene_survey {
   bool m_looksDiffer = false, m_formsDiffer = false;  // of what has one key
   mutable Classes m_variants, m_forms;
   mutable kr::unordered_map<const scene_node*, Looks> m_looks;
-  PlainParts m_plainParts;
+  PlainNodes m_plainNodes;
   mutable kr::unordered_map<const surface_side_style*, const surface_side_style*> m_styles;
   mutable std::map<SideValues, const surface_side_style*> m_firstStyles;
 };

@@ -37,7 +37,9 @@ class scene_node_group : public scene_node {
 };
 
 // A group whose items can be turned on and off: design variants, or levels chosen by distance. A
-// part that is placed four times has four switches of one name, each with a choice of its own.
+// part that is placed four times has four switches of one name, each with a choice of its own. In a
+// model that was opened for editing choose in the hierarchical_switch: sceneGraph.required() takes
+// the choices from there.
 class scene_node_switch : public scene_node_group {
  public:
   int addItem(scene_node* item) override;  // enabled, with the value 1

@@ -8,8 +8,9 @@
 namespace krSupport {
 
 // The application's time in seconds, and that of the current frame. It follows a clock that starts
-// at its first reading, or, while a movie is recorded, goes on by one fixed step for each frame.
-// Any number of threads may ask for the current time, but not while mode or steps are set.
+// at its first reading, or, while a movie is recorded, goes on by one fixed step for each frame:
+// the host then calls setFrameTime before each. Any number of threads may ask for the current time,
+// but not while mode or steps are set.
 class TimeManager : public Singleton<TimeManager> {
  public:
   enum TimeMode : int { kRealTime, kFixedStep };

@@ -103,7 +103,9 @@ class Camera : public kr::Thing {
   virtual void setOrthoWindow(double x, double y, double width, double height);
   virtual void setWindowOffset(double x, double y);
   virtual void getWindowOffset(double& x, double& y) const;
-  // The part of the window that is shown, in fractions from its lower left corner.
+  // The part of the window that is shown, in fractions from its lower left corner. Each layout of
+  // the display sets the aspect ratio to that of the viewport, so for a wall of displays call
+  // setAspectRatio with that of the wall after each.
   virtual void setWindowRegion(const krLinear::Range2d& region);
   virtual void setWindowRegion(double x, double y, double width, double height);
   virtual krLinear::Range2d getWindowRegion() const { return m_values.windowRegion; }

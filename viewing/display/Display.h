@@ -110,7 +110,7 @@ class Display : public krScene::NodeDirtyListener {
                                  double py) const;
   virtual void configureMultiDisplay(int, int, int, int) {}
   virtual int getRefreshRate() const { return 0; }
-  virtual void setFullScreen(bool) {}
+  virtual void setFullScreen(bool) {}  // nothing: cover the screen by setPositionAndSize
   virtual void toggleFullScreen() {}
   virtual bool isFullScreen() const { return false; }
   virtual bool isInteractive() const { return m_interactive; }
@@ -202,7 +202,7 @@ class Display : public krScene::NodeDirtyListener {
   virtual PhotographicTonemapData GetTonemapParameters() const { return m_tonemap; }
   virtual void SetGlobalPhysicalScale(float) {}
   virtual float GetGlobalPhysicalScale() const { return kDefaultPhysicalScale; }
-  void setExposureCompensation(double value) { m_exposureCompensation = value; }
+  void setExposureCompensation(double value) { m_exposureCompensation = value; }  // only kept
   double getExposureCompensation() const { return m_exposureCompensation; }
 
   // Ray tracing. The two switches return what they were before.

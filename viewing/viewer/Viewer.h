@@ -58,7 +58,8 @@ class Viewer : public Display, public krInput::EventQueueClient {
 
   // Life (Viewer.cpp)
 
-  void setParentWindow(unsigned long window) { m_parentWindow = window; }  // before `initialize`
+  // Before `initialize`. When the parent is resized, call setPositionAndSize.
+  void setParentWindow(unsigned long window) { m_parentWindow = window; }
   bool hasParentWindow() const { return m_parentWindow != 0; }
   bool initialize(krInput::EventDispatcher* dispatcher) override;
   void cleanup() override;  // for good; a loop on another thread is stopped first

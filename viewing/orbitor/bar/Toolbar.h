@@ -29,7 +29,8 @@ class ToolbarObserver {
   virtual void OnItemMouseEnter(const ToolbarItem& item) = 0;
   virtual void OnItemMouseExit(const ToolbarItem& item) = 0;
   // When it is handled, the button takes over the item's tag, icon, tooltip and data, unless
-  // ChooseFlyoutItem has changed it meanwhile, and counts as clicked.
+  // ChooseFlyoutItem has changed it meanwhile, and counts as clicked. A release of the mouse over
+  // it is another click.
   virtual bool OnItemFlyoutOpened(ToolbarItem& item) = 0;
   virtual bool OnItemContextMenu(const ToolbarItem& item) = 0;
   virtual void OnItemVisibilityChanged(const ToolbarItem& item) = 0;

@@ -77,6 +77,11 @@ void placeProbes(const zs_msf_header* header, FitSections& all) {
     const krNQ::OwnedSpline section(nq_Bez_get(points - 1, 0, 0));
     for (int i = 1; i < points - 1; ++i)
       all.probes.push_back(Probe::onProfile(section, double(i) / (points - 1)));
+    // Sections with the sides' curvature take on all its changes. Following these closely would
+    // cost up to eight times the spans.
+    constexpr double kShareBeyondTangents = 0.01;
+    const zs_msf_profile_data* data = header->profile_data;
+    if (std::max(data->cont(0), data->cont(1)) > 1) all.inner_share = kShareBeyondTangents;
   }
   if (header->fillet_kind != kTube) return;
   const zs_msf_tube_data* tube = header->tube_data;
@@ -133,6 +138,7 @@ FitSections sketchOf(const FitSections& all, int n) {
   FitSections few;
   few.nd = all.nd;
   few.probes = all.probes;
+  few.inner_share = all.inner_share;
   few.profile_mode = all.profile_mode;
   few.meets_normals = false;
   few.dev_normal = all.dev_normal;

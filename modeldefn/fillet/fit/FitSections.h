@@ -46,6 +46,7 @@ struct FitSections {
   // follows side 0 alone has its far side in place of side 1. A tube that cuts its surface has no
   // line that matters more than others; from three it cannot stray elsewhere.
   std::vector<Probe> probes;
+  double inner_share = 1;     // of the distances between the sides
   bool profile_mode = false;  // only side 0 lies on a surface
   bool meets_normals = true;  // see meetsNormals
   bool dev_normal = false;    // a contact may slide on its surface

@@ -64,6 +64,7 @@ TEST(ProfileFillet, MeetsCurvedSidesAsAsked) {
       EXPECT_LT(m.gap(), kTol);
       EXPECT_EQ(m.sine() < kAngleTol, cont >= 1);
       for (const EdgeMeasure& edge : m.sides) EXPECT_EQ(edge.curvature < 3e-3, cont >= 2);
+      EXPECT_TRUE(cont < 2 || c.fillet()->nsu <= 8);
       for (const nq_crvs* member : members(cont == 0 ? c.profiles.get() : nullptr))
         c.expectThrough(member->crv);
     }

@@ -1,6 +1,7 @@
 #include "tessellation/boundary/EdgeFaceSide.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "krLinear/operations.h"
 #include "krNQ/functions.h"
@@ -52,11 +53,19 @@ Point EdgeFaceSide::evaluateBeside(double t, bool behind, Vector& derivative) co
 }
 
 kr::vector<double> EdgeFaceSide::getCorners() const {
+  constexpr double kLeastTurn = 0.1;  // a polyline may follow a smooth edge by thousands of points
   kr::vector<double> knots, corners;
   kr::vector<int> multiplicities;
   krNQ::getKnotMults(*m_uvCurve, knots, multiplicities);
-  for (int i = 1; i + 1 < knots.size(); ++i)
-    if (multiplicities[i] >= m_uvCurve->deg) corners.append(m_sense * knots[i]);
+  for (int i = 1; i + 1 < knots.size(); ++i) {
+    if (multiplicities[i] < m_uvCurve->deg) continue;
+    const double t = m_sense * knots[i];
+    Vector before, behind;
+    evaluateBeside(t, false, before);
+    evaluateBeside(t, true, behind);
+    if (before * behind < std::cos(kLeastTurn) * before.length() * behind.length())
+      corners.append(t);
+  }
   if (m_sense < 0) std::ranges::reverse(corners);
   return corners;
 }

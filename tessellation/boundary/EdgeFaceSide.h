@@ -38,7 +38,7 @@ class EdgeFaceSide {
   // The point in space, and the derivative just behind t or just before it: at a corner of the edge
   // they differ.
   krLinear::Point evaluateBeside(double t, bool behind, krLinear::Vector& derivative) const;
-  // The inner parameters at which the curve may have a corner, ascending.
+  // The inner parameters at which the edge turns sharply, ascending.
   kr::vector<double> getCorners() const;
   krLinear::Range2d getUVBoundingBox() const;
   // How far the middle of the chord lies from the surface's point at the middle of their (u, v).

@@ -122,6 +122,7 @@ std::uint64_t bufferBytes(ARenderNode& node) {
 }  // namespace
 
 void ConsolidatedWorld::collectNodes(ListOfNodes& nodes, bool fromStaticScene) {
+  SettleMoves();
   if (fromStaticScene) return collectCell(queryAs<BSPCell>(StaticScene()), nodes);
   for (RenderNodeList* list : {&mNodes, &mOccurrences}) {
     list->Compress();

@@ -673,6 +673,11 @@ class BSPCell : public ISpatialNode {
   void Add(ARenderNode* node);
   bool Remove(ARenderNode* node);  // also from a part
   void Changed();                  // something about its nodes
+  // Only the matrix of a node has changed. It stays until SettleMoves; false if nothing is merged.
+  bool Moved(ARenderNode& node);
+  // Where all nodes of a cell have moved as one, what they were merged to follows them. Else those
+  // that have moved are added to the list, and have to leave.
+  void SettleMoves(std::vector<AutoPtr<ARenderNode>>& leaving);
   void Clear();
   int Count() const;  // with the nodes of the parts
 
@@ -681,13 +686,15 @@ class BSPCell : public ISpatialNode {
   using Places = std::unordered_map<const ARenderNode*, BSPCell*>;
   void Split();
   void Merge();
+  bool HasMovedAsOne() const;
 
   BSPCell* mParent = nullptr;
   Places* mPlaces = nullptr;      // the world's: which cell holds a node
   BaseBucketKey* mKey = nullptr;  // the world's prototype
   RenderNodeList mItems;
   std::vector<AutoPtr<ARenderNode>> mMerged;
-  bool mMergedValid = false;
+  std::vector<mat4<float>> mMergedAt;  // where the items were then; none if nothing was merged
+  bool mMergedValid = false, mHasMoved = false;
   std::unique_ptr<BSPCell> mChildren[2];
   int mAxis = 0;
   double mPlane = 0;
@@ -696,7 +703,8 @@ class BSPCell : public ISpatialNode {
 };
 
 // A world for large scenes: what doesn't change lies in cells, so that whole cells are culled.
-// Changed nodes move to a list until they are sent again.
+// Changed nodes move to a list until they are sent again. What only moves stays if its whole cell
+// does, as below a turntable.
 class LODConsolidatedWorld : public AWorld {
  public:
   QVR_INTERFACE(LODConsolidatedWorld, AWorld, u"QVR.Graphics.LODConsolidatedWorld")
@@ -714,6 +722,7 @@ class LODConsolidatedWorld : public AWorld {
   ISpatialNode* StaticScene() { return &mStatic; }
 
  protected:
+  void SettleMoves();           // before the lists are read
   RenderNodeList mNodes;        // never merged
   RenderNodeList mOccurrences;  // taken out of the static scene by a change
   ListOfAgents mAgents;         // the one that chooses levels
@@ -724,6 +733,7 @@ class LODConsolidatedWorld : public AWorld {
   std::unique_ptr<BaseBucketKey> mKey;
   BSPCell::Places mPlaces;
   BSPCell mStatic;
+  bool mHasMoved = false;
 };
 
 // A step that runs by itself, with named arguments.

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <optional>
 
+#include "platform/graphics/objects/Widen.h"
 #include "platform/graphics/scene/Merged.h"
 #include "platform/graphics/scene/Pool.h"
 
@@ -36,9 +37,9 @@ float BSPCell::msMeanWidthMinCellCapacity = 96;
 
 namespace {
 
-// The world's own bits among a node's flags: the list that it was put into last. Asking the list
-// would take a third of the time when a whole scene moves.
-constexpr unsigned kInNodes = 1u << 29, kInOccurrences = 1u << 30;
+// The world's own bits among a node's flags: the list that it was put into last, and whether it has
+// moved within its cell. Asking the list would take a third of the time when a whole scene moves.
+constexpr unsigned kInNodes = 1u << 29, kInOccurrences = 1u << 30, kHasMoved = 1u << 31;
 
 // Cells that gave their nodes back stay until their thread walks none any more: a walk within
 // another one may have joined them.
@@ -116,6 +117,12 @@ std::optional<double> findPlane(const RenderNodeList& nodes, int axis) {
   return (median + (below >= above ? nextBelow : nextAbove)) / 2;
 }
 
+float largest(const mat4<float>& place, int begin, int end) {
+  float size = 0;
+  for (int i = begin; i < end; ++i) size = std::max(size, std::abs(place[i]));
+  return size;
+}
+
 void collect(BSPCell& cell, std::vector<AutoPtr<ARenderNode>>& nodes) {
   for (int i = 0; i < cell.Items().Size(); ++i)
     if (ARenderNode* node = cell.Items().At(i)) nodes.emplace_back(node);
@@ -156,6 +163,55 @@ void BSPCell::Merge() {
     }
   }
   mMerged = mergeNodes(mItems, mKey);
+  mMergedAt.clear();
+  if (mMerged.empty()) return;
+  mMergedAt.resize(mItems.Size());
+  for (int i = 0; i < mItems.Size(); ++i)
+    if (ARenderNode* node = mItems.At(i)) mMergedAt[i] = placeOf(*node);
+}
+
+bool BSPCell::Moved(ARenderNode& node) {
+  if (!mMergedValid || mMergedAt.empty()) return false;
+  node.SetFlag(kHasMoved);
+  mHasMoved = true;
+  for (BSPCell* cell = this; cell; cell = cell->mParent) cell->mBoxValid = false;
+  return true;
+}
+
+// Whether all nodes have moved, and one motion takes them from where they were merged to where they
+// are now.
+bool BSPCell::HasMovedAsOne() const {
+  constexpr double kRounding = 4e-7;  // of four matrices in single precision
+  int first = 0;
+  while (first < mItems.Size() && !(mItems.At(first) && mItems.At(first)->Flags() & kNodeMerged))
+    ++first;
+  if (first == mItems.Size()) return false;
+  const mat4<float>&then0 = mMergedAt[first], &now0 = placeOf(*mItems.At(first));
+  const mat4<double> motion = inverse(widen(then0)) * widen(now0);
+  const float reach = std::max(largest(then0, 12, 15), largest(now0, 12, 15));
+  for (int i = 0; i < mItems.Size(); ++i) {
+    if (!mItems.At(i)) continue;
+    if (!(mItems.At(i)->Flags() & kHasMoved)) return false;
+    const mat4<float>&then = mMergedAt[i], &now = placeOf(*mItems.At(i));
+    const mat4<double> expected = widen(then) * motion;
+    const float turn = largest(now, 0, 12);
+    const float shift = std::max({reach, largest(then, 12, 15), largest(now, 12, 15)});
+    for (int k = 0; k < 15; ++k)
+      if (!(std::abs(expected[k] - now[k]) <= kRounding * (k < 12 ? turn : shift))) return false;
+  }
+  return true;
+}
+
+void BSPCell::SettleMoves(std::vector<AutoPtr<ARenderNode>>& leaving) {
+  for (const auto& child : mChildren)
+    if (child) child->SettleMoves(leaving);
+  if (!std::exchange(mHasMoved, false)) return;
+  const bool follow = mMergedValid && HasMovedAsOne();
+  for (int i = 0; i < mItems.Size(); ++i)
+    if (ARenderNode* node = mItems.At(i); node && (node->Flags() & kHasMoved))
+      follow ? node->ClearFlag(kHasMoved | kNodeChanged) : void(leaving.emplace_back(node));
+  if (follow)
+    for (ARenderNode* node : mMerged) followParts(*node);
 }
 
 SBox3 BSPCell::WorldBox() {
@@ -229,7 +285,7 @@ void BSPCell::Clear() {
     child.reset();
   }
   if (mPlaces) mPlaces->clear();
-  mBoxValid = false;
+  mBoxValid = mHasMoved = false;
 }
 
 LODConsolidatedWorld::LODConsolidatedWorld(BaseBucketKey* prototype)
@@ -244,7 +300,8 @@ int LODConsolidatedWorld::Count() {
   return mNodes.Count() + mOccurrences.Count() + int(mPlaces.size());
 }
 
-IWorldIterator* LODConsolidatedWorld::GetIterator(ESceneFilter) {
+IWorldIterator* LODConsolidatedWorld::GetIterator(ESceneFilter filter) {
+  if (filter == kDrawingOrder) SettleMoves();
   WorldIterator* iterator = Pool<WorldIterator>::Take();
   iterator->mStatic = &mStatic;
   iterator->mLists[0] = &mNodes;
@@ -275,7 +332,7 @@ RenderNodeList* LODConsolidatedWorld::ListFor(ARenderNode& node) {
 }
 
 void LODConsolidatedWorld::Place(ARenderNode* node) {
-  node->ClearFlag(kInNodes | kInOccurrences);
+  node->ClearFlag(kInNodes | kInOccurrences | kHasMoved);
   RenderNodeList* const list = ListFor(*node);
   if (!list) return mStatic.Add(node);
   list->Add(node);
@@ -295,6 +352,14 @@ bool LODConsolidatedWorld::RemoveNode(ARenderNode* node) {
   return mNodes.SoftRemove(node) || mOccurrences.SoftRemove(node);
 }
 
+void LODConsolidatedWorld::SettleMoves() {
+  if (!std::exchange(mHasMoved, false)) return;
+  std::vector<AutoPtr<ARenderNode>> leaving;
+  mStatic.SettleMoves(leaving);
+  for (ARenderNode* node : leaving)
+    if (RemoveNode(node)) Place(node);
+}
+
 void LODConsolidatedWorld::NodeChanged(ISpatialNode* changed, unsigned changes) {
   if (!changed || changed->IsCell()) return;
   auto* node = static_cast<ARenderNode*>(changed);
@@ -302,7 +367,10 @@ void LODConsolidatedWorld::NodeChanged(ISpatialNode* changed, unsigned changes) 
   if (list && (node->Flags() & (list == &mNodes ? kInNodes : kInOccurrences))) return;
   const AutoPtr<ARenderNode> hold(node);
   const auto cell = mPlaces.find(node);
-  if (!list && cell != mPlaces.end() && !IChangePacket::AffectsWorldBox(changes))
+  const bool onlyMoves = list != &mNodes && (changes & ~kChangeConsolidation) == kChangeMatrix;
+  if (onlyMoves && cell != mPlaces.end() && cell->second->Moved(*node))
+    mHasMoved = true;
+  else if (!list && cell != mPlaces.end() && !IChangePacket::AffectsWorldBox(changes))
     cell->second->Changed();
   else if (RemoveNode(node))
     Place(node);

@@ -1,7 +1,10 @@
 #include "platform/graphics/scene/Merged.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstring>
+
+#include "platform/graphics/objects/Widen.h"
 
 namespace QVR::Graphics {
 namespace {
@@ -12,14 +15,17 @@ class MergedNode : public GeometryNode {
     static UString* const name = Intern(u"ConsolidatedNode");
     return name;
   }
-  explicit MergedNode(BaseBucketKey* key) : mKey(key) {
+  MergedNode(BaseBucketKey* key, ARenderNode& first) : mKey(key), mFirst(first) {
     AddVoidAttachment(BaseBucketKey::InterfaceID(), key);
     SetFlag(kNodeConsolidated | kNodeNeverConsolidate | kNodeNeverPicked);
+    Follow();
   }
   ~MergedNode() override { mKey->Delete(); }
+  void Follow() { WorldMatrix(mFirst.WorldMatrix(), true); }
 
  private:
   BaseBucketKey* mKey;
+  ARenderNode& mFirst;
 };
 
 struct Part {
@@ -47,7 +53,16 @@ bool canMerge(const IRenderItem& item, const ADrawContext& context) {
          !effect->IsTransparent(context, nullptr);
 }
 
-// Geometries of one format, one behind the other, moved to where their nodes show them.
+// What is pressed flat has no space in which others could lie. The limit leaves them five digits.
+bool isFlat(const mat4<float>& place) {
+  const auto row = [&](int i) {
+    return vec3<double>{place[4 * i], place[4 * i + 1], place[4 * i + 2]};
+  };
+  const double volume = std::abs(dot(cross(row(0), row(1)), row(2)));
+  return !(volume > 0.01 * length(row(0)) * length(row(1)) * length(row(2)));
+}
+
+// Geometries of one format, one behind the other, each moved by a matrix.
 class Merger {
  public:
   explicit Merger(const SimpleMesh& first)
@@ -57,11 +72,11 @@ class Merger {
     return mCount + mesh.VertexBuffer()->VertexCount() <= 65535;
   }
 
-  void Add(const SimpleMesh& mesh, const SharedMatrix* matrix) {
+  void Add(const SimpleMesh& mesh, const mat4<double>& matrix) {
     const AVertexBuffer& vertices = *mesh.VertexBuffer();
     const std::size_t begin = mBytes.size();
     mBytes.insert(mBytes.end(), vertices.Data(), vertices.Data() + vertices.Size());
-    if (matrix) Move(mBytes.data() + begin, vertices, matrix->mMatrix.mMatrix);
+    Move(mBytes.data() + begin, vertices, matrix);
     const AIndexBuffer* indices = mesh.IndexBuffer();
     for (int i = 0; i < mesh.ElementCount(); ++i)
       mIndices.Add(unsigned(mCount) + (indices ? indices->Index(i) : unsigned(i)));
@@ -75,22 +90,21 @@ class Merger {
   }
 
  private:
-  void Move(unsigned char* out, const AVertexBuffer& vertices, const mat4<float>& matrix) const {
+  void Move(unsigned char* out, const AVertexBuffer& vertices, const mat4<double>& matrix) const {
     const int normal = mFormat->Find(AVertexFormat::Key(kUsageNormal));
-    const mat4<float> back = normal >= 0 ? inverse(matrix) : matrix;
-    for (int i = 0; i < vertices.VertexCount(); ++i, out += vertices.Stride()) {
+    const mat4<double> normals = normal >= 0 ? transpose(inverse(matrix)) : matrix;
+    const auto move = [](unsigned char* at, const auto& transform) {
       vec3<float> v;
-      std::memcpy(&v, out, sizeof v);
-      v = transformPoint(v, matrix);
-      std::memcpy(out, &v, sizeof v);
-      if (normal < 0) continue;
-      unsigned char* const at = out + 4 * mFormat->At(normal).offset;
       std::memcpy(&v, at, sizeof v);
-      const auto along = [&](int k) {
-        return v.x * back.m[4 * k] + v.y * back.m[4 * k + 1] + v.z * back.m[4 * k + 2];
-      };
-      v = {along(0), along(1), along(2)};  // as long as the shaders make it
+      const vec3<double> moved = transform(vec3<double>{v.x, v.y, v.z});
+      v = {float(moved.x), float(moved.y), float(moved.z)};
       std::memcpy(at, &v, sizeof v);
+    };
+    for (int i = 0; i < vertices.VertexCount(); ++i, out += vertices.Stride()) {
+      move(out, [&](const vec3<double>& v) { return transformPoint(v, matrix); });
+      if (normal >= 0)  // as long as the shaders make it
+        move(out + 4 * mFormat->At(normal).offset,
+             [&](const vec3<double>& v) { return transformVector(v, normals); });
     }
   }
 
@@ -105,15 +119,16 @@ void mergeBucket(const Bucket& bucket, BaseBucketKey& prototype,
                  std::vector<AutoPtr<ARenderNode>>& merged) {
   for (std::size_t i = 0; i < bucket.parts.size();) {
     const Part& first = bucket.parts[i];
+    const mat4<double> toFirst = inverse(widen(placeOf(*first.node)));
     Merger merger(static_cast<const SimpleMesh&>(*first.item->RenderGeometry()));
     do {
       const Part& part = bucket.parts[i++];
       auto& mesh = static_cast<SimpleMesh&>(*part.item->RenderGeometry());
-      merger.Add(mesh, part.node->WorldMatrix());
+      merger.Add(mesh, widen(placeOf(*part.node)) * toFirst);
       mesh.LeaveDevice();  // who still shows it by itself uploads it anew, for less than this took
     } while (i < bucket.parts.size() && merger.HasRoomFor(static_cast<const SimpleMesh&>(
                                             *bucket.parts[i].item->RenderGeometry())));
-    auto* node = new MergedNode(prototype.GenerateKey(first.node, first.item));
+    auto* node = new MergedNode(prototype.GenerateKey(first.node, first.item), *first.node);
     node->RenderGeometry(merger.Mesh());
     node->RenderItem()->EffectInst(first.item->EffectInst());
     node->RenderItem()->ObjectID(first.item->ObjectID());
@@ -124,6 +139,13 @@ void mergeBucket(const Bucket& bucket, BaseBucketKey& prototype,
 }
 
 }  // namespace
+
+const mat4<float>& placeOf(ARenderNode& node) {
+  static const mat4<float> identity;
+  return node.WorldMatrix() ? node.WorldMatrix()->mMatrix.mMatrix : identity;
+}
+
+void followParts(ARenderNode& merged) { static_cast<MergedNode&>(merged).Follow(); }
 
 std::vector<AutoPtr<ARenderNode>> mergeNodes(const RenderNodeList& nodes,
                                              BaseBucketKey* prototype) {
@@ -138,6 +160,7 @@ std::vector<AutoPtr<ARenderNode>> mergeNodes(const RenderNodeList& nodes,
     if (!node) continue;
     node->ClearFlag(kNodeMerged);
     if ((node->Flags() & (kNodeHidden | kNodeHasBillboard)) || node->HasChildren()) continue;
+    if (isFlat(placeOf(*node))) continue;
     IWorldIterator* children = nullptr;
     if (!node->IsOriginal()) node->RealizeNode(*context, *state, &children);
     if (children) children->Delete();

@@ -120,6 +120,11 @@ TEST(Scene, MergesWhatLooksTheSame) {
               {size, 0, 0, 0, 0, 0.3f, 0.1f, 0, 0, 0, 0.4f, 0, place.x, place.y, place.z, 1}})),
           true);
     }
+    if (i == 1)  // pressed flat: nothing can lie in its space
+      nodes.back()->WorldMatrix(
+          new SharedMatrix(ADevMatrix(mat4<float>{{0.3f, 0.1f, 0, 0, 0, 0.3f, 0.1f, 0, 0.3f, 0.4f,
+                                                   0.1f, 0, place.x, place.y, place.z, 1}})),
+          true);
     world->AddNode(nodes.back());
     plain->AddNode(nodes.back());
   }
@@ -151,11 +156,38 @@ TEST(Scene, MergesWhatLooksTheSame) {
   };
   expectSame();
   // Two colours, of which each has one vertex format, and the transparent ones by themselves.
-  EXPECT_EQ(seen(u"DrawFilterAgent", world).size(), 2u + 20);
+  EXPECT_EQ(seen(u"DrawFilterAgent", world).size(), 2u + 20 + 1);
   EXPECT_EQ(seen(u"ConsolidationFilterAgent", world).size(), 60u);
   EXPECT_EQ(seen(u"RegionCullingAgent", world).size(), 60u);
 
+  // What moves as one stays merged. What moves by itself is drawn so, however little it moves.
   StandardObjectManager manager(world);
+  const mat4<float> turn{{0.8f, 0.6f, 0, 0, -0.6f, 0.8f, 0, 0, 0, 0, 1, 0, 0.1f, 0.2f, 0.3f, 1}};
+  const mat4<float> nudge{{1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 2e-7f, 1}};
+  const struct {
+    const char* name;
+    mat4<float> motion;
+    int count;
+    std::size_t drawn;
+  } moves[] = {{"all turn", turn, 60, 23}, {"a third is nudged", nudge, 20, 20 + 2 + 14}};
+  for (const auto& move : moves) {
+    for (int i = 0; i < move.count; ++i) {
+      auto* packet = new ChangePacket(nodes[i], kChangeMatrix | kChangeConsolidation);
+      packet->NewMatrix(
+          new SharedMatrix(ADevMatrix(nodes[i]->WorldMatrix()->mMatrix.mMatrix * move.motion)));
+      manager.ChangeNode(packet);
+      nodes[i]->SetFlag(kNodeChanged);
+    }
+    manager.SyncChanges();
+    expectSame();
+    EXPECT_EQ(seen(u"DrawFilterAgent", world).size(), move.drawn) << move.name;
+  }
+  for (const auto& node : nodes) {
+    node->ClearFlag(kNodeChanged);
+    world->NodeChanged(node, kChangeConsolidation);
+  }
+  EXPECT_EQ(seen(u"DrawFilterAgent", world).size(), 23u);
+
   manager.ChangeNode(new ChangePacket(nodes[0], kChangeHide));
   auto* move = new ChangePacket(nodes[1], kChangeMatrix);
   move->NewMatrix(new SharedMatrix(ADevMatrix::Translation(0, 0, 1)));

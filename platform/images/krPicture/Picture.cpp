@@ -5,6 +5,7 @@
 #include <memory>
 #include <new>
 
+#include "krOS/ProtectedWrite.h"
 #include "krPicture/Formats.h"
 #include "krPicture/Text.h"
 
@@ -82,10 +83,9 @@ bool save(const char16_t* name, const Picture& picture) {
     return false;
   const auto content = picture.isFloat ? writeHdr(picture) : writePng(picture);
   if (content.empty()) return false;
-  File file(std::fopen(systemPath(name).c_str(), "wb"));
-  if (!file) return false;
-  const bool written = std::fwrite(content.data(), 1, content.size(), file.get()) == content.size();
-  return std::fclose(file.release()) == 0 && written;
+  krOS::ProtectedWrite file{krString::IString(name)};
+  file.skipDiskWait();
+  return file.write(content.data(), content.size());
 }
 
 std::string systemPath(const char16_t* file) {

@@ -23,7 +23,8 @@ struct Picture {
 bool describe(const char16_t* file, Picture& picture);  // size and isFloat only
 bool load(const char16_t* file, Picture& picture);
 
-// Writes a PNG file, or for floats a Radiance file, which has no alpha.
+// Writes a PNG file, or for floats a Radiance file, which has no alpha. What fails leaves the old
+// file.
 bool save(const char16_t* file, const Picture& picture);
 
 // The name as the system takes it: UTF-8 (see Text.h) with "/".

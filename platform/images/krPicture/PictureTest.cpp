@@ -10,6 +10,7 @@
 
 #include <bit>
 #include <cmath>
+#include <csignal>
 #include <filesystem>
 #include <fstream>
 #include <functional>
@@ -375,6 +376,23 @@ TEST_F(PictureFiles, MissingFilesAndEmptyPictures) {
   EXPECT_FALSE(load(nullptr, picture));
   EXPECT_FALSE(save(file.u16string().c_str(), picture));
   EXPECT_FALSE(save(u"/nowhere/picture.png", sample(false)));
+}
+
+TEST_F(PictureFiles, AFullDiskLeavesTheOldPicture) {
+  const std::u16string name = file.u16string();
+  for (const bool isFloat : {false, true}) {
+    ASSERT_TRUE(save(name.c_str(), {1, 1, false, false, {1, 2, 3, 4}, {}}));
+    rlimit usual;
+    getrlimit(RLIMIT_FSIZE, &usual);
+    std::signal(SIGXFSZ, SIG_IGN);
+    const rlimit small{60, usual.rlim_max};
+    setrlimit(RLIMIT_FSIZE, &small);
+    EXPECT_FALSE(save(name.c_str(), sample(isFloat)));
+    setrlimit(RLIMIT_FSIZE, &usual);
+    Picture kept;
+    ASSERT_TRUE(load(name.c_str(), kept)) << isFloat;
+    EXPECT_EQ(kept.bytes, (std::vector<std::uint8_t>{1, 2, 3, 4}));
+  }
 }
 
 }  // namespace

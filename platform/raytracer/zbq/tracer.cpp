@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <utility>
 
 #include "zbq/noise.h"
 #include "zbq/texture.h"
@@ -151,12 +152,70 @@ float Tracer::beforePlaceOf(const Surface& surface) {
   return max(0, distance - kSpread * max(maxComponent(abs(P)), distance));
 }
 
+bool Tracer::isFollowed(const Ray& ray) const {
+  return ray.importance >= kFaint && ray.depth <= m_settings.depth;
+}
+
+// How far apart a ray may meet two surfaces that lie in one place.
+float Tracer::breadthOfPlace(const Surface& surface, const Vec3f& direction) {
+  const float cosine = std::fabs(dot(direction, surface.context.geometricNormal));
+  return 4 * surface.offset / max(0.01f, cosine);
+}
+
+// Of a ray that starts between solids. An opaque back side is that of a sheet that lies there.
+bool Tracer::isLeftAlready(const Ray& ray, const Surface& surface) {
+  const Instance* instance = surface.hit.instance;
+  return !surface.context.frontSide && (!instance->opaque || instance == ray.left.instance) &&
+         length(surface.context.position - ray.origin) < ray.between;
+}
+
+// Lets a ray that goes out of a solid meet what touches that, too.
+void Tracer::startBetween(Ray& ray, const Vec3f& P) const {
+  const Vec3f beyond = std::exchange(ray.origin, leave(*m_surface, P, -ray.direction));
+  ray.between = breadthOfPlace(*m_surface, ray.direction);
+  Passed passed;
+  passed.add(ray.left, 0);
+  while (!passed.isFull()) {
+    const auto other =
+        m_scene.nearest(ray.origin, ray.direction, ray.between, ray.visibility, &passed);
+    if (!other) break;
+    Surface surface;
+    describe(surface, ray, *other, ray.origin);
+    if (!isLeftAlready(ray, surface)) return;
+    passed.add(*other, 0);
+  }
+  ray.origin = beyond;
+  ray.between = 0;
+}
+
+// Where a solid touches something, rounding chooses which of the two is met first. A ray that is in
+// the solid leaves that before it meets the other.
+void Tracer::leaveFirst(const Ray& ray, Surface& surface, const Passed& passed,
+                        const Vec3f& entry) const {
+  const float distance = length(surface.context.position - ray.origin);
+  const float breadth = breadthOfPlace(surface, ray.direction);
+  Passed here = passed;
+  for (Surface other = surface; !here.isFull();) {
+    here.add(other.hit, max(0, distance - breadth));
+    const auto hit =
+        m_scene.nearest(ray.origin, ray.direction, distance + breadth, ray.visibility, &here);
+    if (!hit) return;
+    describe(other, ray, *hit, entry);
+    if (!other.context.frontSide && !hit->instance->opaque) {
+      surface = other;
+      return;
+    }
+  }
+}
+
 Vec4f Tracer::follow(Ray ray) {
   if (ray.importance < kFaint) return {0, 0, 0, 1};
   if (ray.depth > m_settings.depth) return surroundings(ray);
   const Instance* const around = ray.solid;
   Vec3f entry = ray.origin, left(1);
-  for (Passed passed; !passed.isFull();) {
+  Passed passed;
+  if (ray.between > 0) passed.add(ray.left, 0);
+  while (!passed.isFull()) {
     const auto hit = m_scene.nearest(ray.origin, ray.direction, kEndless, ray.visibility, &passed);
     if (!hit) {
       const Vec4f color = surroundings(ray);
@@ -164,11 +223,17 @@ Vec4f Tracer::follow(Ray ray) {
     }
     Surface surface;
     describe(surface, ray, *hit, entry);
+    if (ray.between > 0 && isLeftAlready(ray, surface)) {
+      passed.add(*hit, 0);
+      continue;
+    }
+    if (ray.isBent && (surface.context.frontSide || hit->instance->opaque))
+      leaveFirst(ray, surface, passed, entry);
     if (const auto color = shade(surface, 0))
       return {color->rgb() * left * leftInside(ray, surface, entry), color->w};
-    passed.add(*hit, beforePlaceOf(surface));
+    passed.add(surface.hit, beforePlaceOf(surface));
     const ShadingContext& c = surface.context;
-    if (!c.frontSide && ray.solid == hit->instance) {  // it has left through a section
+    if (!c.frontSide && ray.solid == surface.hit.instance) {  // it has left through a section
       left *= leftAt(c.position, ray, entry);
       ray.solid = nullptr;
     }
@@ -369,7 +434,12 @@ Vec3f Tracer::bulge(const Surface& surface) {
 Tracer::Ray Tracer::next(int kind, const Vec3f& P, const Vec3f& direction, float importance) const {
   Ray ray = *m_surface->ray;
   ray.direction = normalize(direction);
-  ray.origin = leave(*m_surface, P, ray.direction);
+  const bool staysBetween = ray.between > 0 &&
+                            dot(ray.direction, m_surface->context.geometricNormal) > 0 &&
+                            length(m_surface->context.position - ray.origin) < ray.between;
+  ray.origin = leave(*m_surface, P, staysBetween ? -ray.direction : ray.direction);
+  ray.left = m_surface->hit;
+  ray.between = staysBetween ? breadthOfPlace(*m_surface, ray.direction) : 0;
   ray.kind = kind;
   ++ray.depth;
   ray.importance *= importance;
@@ -438,16 +508,20 @@ Vec4f Tracer::traceRefraction(const Vec3f& origin, const Vec3f& direction, float
     const Frame frame(ray.direction);
     lean(ray, frame.T, frame.B, roughness, roughness, 0.5f);
   }
-  if (dot(ray.direction, m_surface->context.geometricNormal) < 0)
+  const ShadingContext& c = m_surface->context;
+  if (dot(ray.direction, c.geometricNormal) < 0) {
     goThrough(ray, *m_surface);
-  else
+    ray.isBent = c.frontSide;
+    if (!c.frontSide && isFollowed(ray)) startBetween(ray, origin);
+  } else {
     ray.cameraPath = false;  // totally reflected, it shows what a mirror would
+  }
   return follow(ray);
 }
 
 Vec4f Tracer::traceBehind(const Vec3f& P, const Vec3f& direction, float importance) {
   const Ray ray = next(kContinued, P, direction, importance);
-  if (m_surface->hit.instance && ray.importance >= kFaint && ray.depth <= m_settings.depth) {
+  if (m_surface->hit.instance && isFollowed(ray)) {
     Surface below = *m_surface;
     below.ray = &ray;
     below.context.rayKind = ray.kind;

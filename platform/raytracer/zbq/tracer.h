@@ -71,6 +71,11 @@ class Tracer final : public ShadingServices {
     float spread = 0;  // the part of the sphere, in steradians, that a scattered ray stands for
     const Instance* solid = nullptr;  // an absorbing one that it went into
     Vec3f absorption;                 // of that, for each unit of length
+    bool isBent = false;              // by a solid that it is in
+    // Where solids touch, a ray starts between them: just before the place, with what it has left
+    // there, and how far on back sides count as left.
+    Hit left;
+    float between = 0;
   };
 
   // A hit with the record that shaders get. Its shader is that of one layer of the entity.
@@ -113,6 +118,11 @@ class Tracer final : public ShadingServices {
   };
 
   static float beforePlaceOf(const Surface& surface);
+  bool isFollowed(const Ray& ray) const;
+  static float breadthOfPlace(const Surface& surface, const Vec3f& direction);
+  static bool isLeftAlready(const Ray& ray, const Surface& surface);
+  void startBetween(Ray& ray, const Vec3f& P) const;
+  void leaveFirst(const Ray& ray, Surface& surface, const Passed& passed, const Vec3f& entry) const;
   Vec4f follow(Ray ray);
   std::optional<Vec4f> shade(Surface& surface, std::size_t layer);
   Vec4f surroundings(const Ray& ray);

@@ -208,6 +208,43 @@ TEST(Tracer, ClosedGlassLetsLightThrough) {
   EXPECT_NEAR(mean(s.render(fromAbove(1, 0.001f), 1)).x, through, 0.01f);  // the sky below
 }
 
+// Each picture equals that of the same things a hair's breadth apart.
+TEST(Tracer, GlassThatTouchesSomethingIsLeftBeforeThatIsMet) {
+  const auto turnedDown = [](float z) {
+    return Mat4f{{1, 0, 0, 0, 0, -1, 0, 0, 0, 0, -1, 0, 0.1f, 0.2f, z, 1}};
+  };
+  const auto pictureOf = [&](const char* below, bool isTurned, float gap) {
+    TestScene s;
+    s.setSky({0, 0, 1}, {1, 0, 0});
+    const auto lit = [&](const char* name) {
+      ShaderHandle shader = s.shader(name);
+      Edit(shader)->setUniform1f("ambient", 1);
+      return shader;
+    };
+    const auto addPane = [&](float z) {
+      s.add(square(2), {s.shader("ClearGlass")}, moved(0.1f, 0.2f, z + 0.3f));
+      s.add(square(2), {s.shader("ClearGlass")}, turnedDown(z));
+    };
+    addPane(0.7f);
+    if (below)
+      s.add(square(3), {lit(below)},
+            isTurned ? turnedDown(0.7f - gap) : moved(0.1f, 0.2f, 0.7f - gap));
+    else
+      addPane(0.4f - gap);
+    s.add(sphere(0.5f), {lit("Matte")}, moved(0, 0.5f, 2));
+    return s.render(fromEye({1, -3, 3}, {0.1f, 0.2f, 0.7f}, 0.2f, 32, 32), 4);
+  };
+  for (const char* below : {"Matte", "PerfectMirror", static_cast<const char*>(nullptr)})
+    for (const bool isTurned : {false, true}) {
+      const auto touching = pictureOf(below, isTurned, 0),
+                 apart = pictureOf(below, isTurned, 1e-4f);
+      float difference = 0;
+      for (std::size_t i = 0; i < apart.size(); ++i)
+        difference += maxComponent(abs(touching[i].rgb() - apart[i].rgb())) / apart.size();
+      EXPECT_LT(difference, 2e-3f) << (below ? below : "another pane") << ' ' << isTurned;
+    }
+}
+
 TEST(Tracer, LayersShowThroughEachOther) {
   TestScene s;
   ShaderHandle white = s.shader("Veil");

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "zbq/TestScene.h"
+#include "zbq/texture.h"
 
 // The library as the ray tracer loads it, in whole pictures.
 namespace zbq {
@@ -155,26 +156,41 @@ TEST(Traced, ClosedGlassLetsLightThrough) {
   EXPECT_LT(seen, 0.8f);
 }
 
-// Of a prism whose lower sides throw everything back, and of a flat sheet. There is no picture of
-// the surroundings, so mirrors show black, and windows the background.
+// Of a prism whose lower sides throw everything back, of a flat sheet, and of that before a mirror.
+// Without a picture of the surroundings mirrors show black, but cut stones the background.
 TEST(Traced, WhereGlassReflectsTotallyItShowsTheSurroundingsAsAMirrorDoes) {
-  const Vec3f background(0, 0.5f, 0.7f);
-  for (const float depth : {1.f, 0.01f}) {
-    TestScene s;
-    s.source.environment = Device().createShader("halcyon_Env_Default", "brixShaders64");
-    s.add(
-        meshOf(
-            {.positions =
-                 {{-1, -2, 0}, {1, -2, 0}, {1, 2, 0}, {-1, 2, 0}, {0, -2, -depth}, {0, 2, -depth}},
-             .normals = {},
-             .uv = {},
-             .indices = {0, 1, 2, 0, 2, 3, 1, 4, 5, 1, 5, 2, 4, 0, 3, 4, 3, 5}}),
-        {create({"", "halcyon_Mtl_Dielectric", {}, {{"u_reflectance", 0}}, {}})});
-    const Vec4f seen = s.render(fromAbove(2, 0.5f), 1)[0];
-    const bool isMirror = depth == 1;
-    EXPECT_EQ(seen.rgb(), isMirror ? Vec3f() : background) << depth;
-    EXPECT_EQ(seen.w, isMirror ? 1 : 0) << depth;
-  }
+  const auto picture = std::make_shared<krPicture::Picture>(
+      krPicture::Picture{1, 1, false, false, {255, 0, 0, 255}, {}});
+  const auto red = std::make_shared<const Texture>(picture, TextureSettings());
+  const Vec4f background(0, 0.5f, 0.7f, 0), black(0, 0, 0, 1), surroundings(1, 0, 0, 1);
+  const struct {
+    const char* name;
+    float depth;
+    bool hasMirror;
+    Vec4f alone, surrounded;
+  } cases[] = {{"prism", 1, false, background, surroundings},
+               {"sheet", 0.01f, false, background, background},
+               {"sheet before a mirror", 0.01f, true, black, surroundings}};
+  for (const auto& c : cases)
+    for (const bool isSurrounded : {false, true}) {
+      TestScene s;
+      s.source.environment = Device().createShader("halcyon_Env_Default", "brixShaders64");
+      if (isSurrounded)
+        Edit(s.source.environment)->setUniformTexture2D("reflectionLatlong", red->handle());
+      const float z = -c.depth;
+      s.add(
+          meshOf(
+              {.positions = {{-1, -2, 0}, {1, -2, 0}, {1, 2, 0}, {-1, 2, 0}, {0, -2, z}, {0, 2, z}},
+               .normals = {},
+               .uv = {},
+               .indices = {0, 1, 2, 0, 2, 3, 1, 4, 5, 1, 5, 2, 4, 0, 3, 4, 3, 5}}),
+          {create({"", "halcyon_Mtl_Dielectric", {}, {{"u_reflectance", 0}}, {}})});
+      if (c.hasMirror) s.add(square(3), {s.shader("PerfectMirror")}, moved(0, 0, -1));
+      const Vec4f seen = s.render(fromAbove(2, 0.5f), 1)[0];
+      const Vec4f& expected = isSurrounded ? c.surrounded : c.alone;
+      EXPECT_EQ(seen.rgb(), expected.rgb()) << c.name << ' ' << isSurrounded;
+      EXPECT_EQ(seen.w, expected.w) << c.name << ' ' << isSurrounded;
+    }
 }
 
 // Of red they take nothing, of green and blue over each unit of length a half and a whole decade.

@@ -61,8 +61,11 @@ struct halcyon_Env_Backplate final : Environment<halcyon_Env_Backplate> {
 
 namespace {
 
-// Rays that saw a surface which isn't a mere window.
-bool isReflected(const ShadingContext& context) {
+// Rays that saw a surface which isn't a mere window. Where glass reflects totally it shows what a
+// mirror does, but the background if there is no picture of the surroundings: cut stones would be
+// black.
+bool isReflected(const ShadingContext& context, const Texture2D& picture) {
+  if (context.totallyReflected && !picture.texture) return false;
   return context.rayKind == kReflection || (context.rayKind == kContinued && !context.cameraPath);
 }
 
@@ -75,7 +78,8 @@ Vec3f latLongTexel(const Texture2D& image, const Vec3f& direction) {
 void halcyon_Env_Default::shade(ShadingServices&, ShadingContext& context) const {
   if (context.rayKind == kIndirect) {
     context.color = {0, 0, 0, 1};
-  } else if (isReflected(context) || (useBackgroundGeometry && context.rayKind != kCamera)) {
+  } else if (isReflected(context, reflectionLatlong) ||
+             (useBackgroundGeometry && context.rayKind != kCamera)) {
     const Vec3f image = latLongTexel(reflectionLatlong, context.rayDirection * globalIBLMatrix);
     context.color = {adjustReflectionColor(image), 1};
   } else {
@@ -96,7 +100,7 @@ void halcyon_Env_Backplate::shade(ShadingServices&, ShadingContext& context) con
   if (u_hasLightRepresentation && context.rayKind == kIndirect) {
     color = {};
     alpha = 1;
-  } else if (isReflected(context)) {
+  } else if (isReflected(context, environmentSourceImage)) {
     color = latLongTexel(environmentSourceImage, context.rayDirection * globalIBLMatrix) *
             globalIBLGainValue;
   } else if (context.rayKind == kCamera || context.rayKind == kContinued) {

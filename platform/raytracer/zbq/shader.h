@@ -125,7 +125,8 @@ struct ShadingContext {
   std::byte unused2[4];
   bool cameraPath = true;          // the ray has only passed through surfaces on its way here
   bool cutoutPassThrough = false;  // result: the ray goes on as if nothing were here
-  std::byte unused3[22];
+  bool totallyReflected = false;   // by glass, or it would be a camera path
+  std::byte unused3[21];
   std::byte varyings[56] = {};  // each vertex attribute at the offset that the shader declared
 
   template <class T>

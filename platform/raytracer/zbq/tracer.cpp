@@ -315,6 +315,7 @@ void Tracer::describe(ShadingContext& context, const Ray& ray) const {
   context.rayDirection = ray.direction;
   context.rayKind = ray.kind;
   context.cameraPath = ray.cameraPath;
+  context.totallyReflected = ray.totallyReflected;
   context.raster = m_raster;
   context.imageSize[0] = m_width;
   context.imageSize[1] = m_height;
@@ -444,6 +445,7 @@ Tracer::Ray Tracer::next(int kind, const Vec3f& P, const Vec3f& direction, float
   ++ray.depth;
   ray.importance *= importance;
   if (kind == kReflection) ray.visibility = Entity::kToReflection;
+  if (kind != kContinued) ray.totallyReflected = false;
   return ray;
 }
 
@@ -514,7 +516,7 @@ Vec4f Tracer::traceRefraction(const Vec3f& origin, const Vec3f& direction, float
     ray.isBent = c.frontSide;
     if (!c.frontSide && isFollowed(ray)) startBetween(ray, origin);
   } else {
-    ray.cameraPath = false;  // totally reflected, it shows what a mirror would
+    ray.totallyReflected |= std::exchange(ray.cameraPath, false);
   }
   return follow(ray);
 }

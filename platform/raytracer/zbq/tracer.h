@@ -66,6 +66,7 @@ class Tracer final : public ShadingServices {
     int depth = 0;
     float importance = 1;
     bool cameraPath = true;
+    bool totallyReflected = false;
     unsigned visibility = Entity::kToCamera;
     float medium = 1;  // index of refraction around it
     float spread = 0;  // the part of the sphere, in steradians, that a scattered ray stands for

@@ -367,14 +367,17 @@ TEST_F(Frames, StylesHaveLinesOnlyWhereAnEdgeIsSeen) {
   setDrawStates(krScene::Appearance::kDrawObjectId);
   viewer.getStyleProxy(0)->setStyleType(krQVR::kStyleFlatColor);
   Camera& camera = *viewer.getCamera(0);
-  for (const auto& [isOrthographic, near, far] :
-       {std::tuple(false, 0.01, 100000.), {true, 0.01, 100000.}, {false, 50., 500.}}) {
+  // The last eye is so close that some of the sheets lie behind it.
+  for (const auto& [isOrthographic, near, far, distance] : {std::tuple(false, 0.01, 100000., 1.),
+                                                            {true, 0.01, 100000., 1.},
+                                                            {false, 50., 500., 1.},
+                                                            {true, -200., 200., 0.1}}) {
     camera.setNearFarClip(near, far);
     camera.setOrthographic(isOrthographic);
     camera.setOrthoWindow(-80, -60, 160, 120);
     if (!isOrthographic) camera.setVerticalFov(0.9);
     for (const double x : {0, 30, -60}) {
-      camera.setView({x, -40, 110}, {0, 0, 0}, {0, 1, 0});
+      camera.setView({distance * x, distance * -40, distance * 110}, {0, 0, 0}, {0, 1, 0});
       const Picture picture = frame();
       int small = 0, inside = 0, all = 0;
       for (int i = 0; i < 160 * 120; ++i) {

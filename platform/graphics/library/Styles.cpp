@@ -86,7 +86,10 @@ class SurfacesPass : public NativePass {
       camera.Activate(context);
       if (!isFirst) {
         const AutoPtr<SharedMatrix> nearer(new SharedMatrix(context.ProjMatrix()->mMatrix));
-        nearer->mMatrix.mMatrix.m[10] *= 1 - kRounding;  // what the distance adds to the depth
+        float* const m = nearer->mMatrix.mMatrix.m;
+        m[10] *= 1 - kRounding;  // what the distance adds to the depth
+        if (m[14] > 0)
+          m[14] *= 1 - kRounding;  // the depth at the eye, if the view begins behind it
         context.ProjMatrix(nearer);
       }
       renderer.Render(context, &world);

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
+#include <tuple>
 
 #include "drawbridge/mirror/QVRBridge.h"
 #include "drawbridge/nodes/RenderNode.h"
@@ -53,15 +55,28 @@ bool QVRIntersector::intersect(double x, double y) {
   return !m_hits.empty();
 }
 
+// The overlay lies before everything, and the backplate behind. In both what has the greatest z is
+// on top, and of several such the last. Their cameras see so far that z comes back with an error of
+// some thousandths.
 void QVRIntersector::sortHits() {
   const krLinear::Point eye = m_renderer->getCamera()->getPosition();
+  const auto isOf = [&](int element, int index) { return getHitElement(index) == element; };
   for (int i = 0; i < intersectionCount(); ++i) {
     float x, y, z;
     getIntersectionPointOnRenderNode(i, x, y, z);
     const krLinear::Point point(x, y, z);
-    m_hits.push_back({point, (point - eye).length(), i});
+    double distance = (point - eye).length();
+    if (isOf(NativeRenderer::kDrawOverlay, i)) distance = 0;
+    if (isOf(NativeRenderer::kDrawBackplate, i)) distance = std::numeric_limits<double>::infinity();
+    m_hits.push_back({point, distance, i});
   }
-  std::ranges::stable_sort(m_hits, {}, &HitRecord::distance);
+  std::ranges::stable_sort(m_hits, {}, [&](const HitRecord& hit) {
+    const int i = hit.intersectionIndex;
+    const bool isFlat =
+        isOf(NativeRenderer::kDrawOverlay, i) || isOf(NativeRenderer::kDrawBackplate, i);
+    return isFlat ? std::tuple(hit.distance, -std::round(hit.point.z * 100), -i)
+                  : std::tuple(hit.distance, 0., 0);
+  });
 }
 
 QVRIntersector::HitRecord QVRIntersector::hit(int index) const {

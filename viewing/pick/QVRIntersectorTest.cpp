@@ -83,6 +83,48 @@ TEST_F(Picking, FollowsFlagsWorldsAndLines) {
   EXPECT_FALSE(pick(5.5, 5.5)->getHit(0));
 }
 
+// The overlay counts in pixels of the window and lies over all viewports, the backplate behind
+// each.
+TEST_F(Picking, LabelsAreFoundWhereTheyAreSeen) {
+  const Ref<Node> labels[] = {square(u"0 0 1", 20, 30, 30), square(u"1 0 1", 40, 50, 30, 0.5),
+                              square(u"0 1 1", 100, 20, 40, 0.2), square(u"1 1 1", 10, 20, 20)};
+  const Ref<Node> photo = square(u"1 1 0", 60, 10, 60);
+  for (const Ref<Node>& label : labels) label->setProperty(Node::kOverlay, true);
+  photo->setProperty(Node::kUnderlay, true);
+  viewer.setOverlayRoot(krScene::test::groupOf({labels[0], labels[1], labels[2], labels[3]}).get());
+  viewer.setBackplateRoot(krScene::test::groupOf({photo}).get());
+  const std::pair<Rgb, Ref<Node>> nodes[] = {{kBlack, nullptr},
+                                             {kRed, red},
+                                             {kGreen, green},
+                                             {kBlue, labels[0]},
+                                             {{255, 0, 255}, labels[1]},
+                                             {{0, 255, 255}, labels[2]},
+                                             {{255, 255, 255}, labels[3]},
+                                             {{255, 255, 0}, photo}};
+  std::mt19937 random(1);
+  for (const int viewports : {1, 3}) {
+    viewer.setNumActiveViewports(viewports);
+    for (int i = 0; i < 3; ++i) frame();
+    const Picture picture = frame();
+    for (int i = 0; i < 500; ++i) {
+      const int column = random() % 160, row = random() % 120;
+      const auto* const seen =
+          std::ranges::find(nodes, picture.at(column, row), &std::pair<Rgb, Ref<Node>>::first);
+      if (seen == std::end(nodes)) continue;  // mixed at an edge
+      const double x = (column + 0.5) / 80 - 1, y = (row + 0.5) / 60 - 1;
+      const Ref<Intersector> picker = viewer.createIntersector(
+          kScene | NativeRenderer::kDrawOverlay | NativeRenderer::kDrawBackplate, x, y);
+      picker->intersect(x, y);
+      ASSERT_EQ(picker->getHit(0), seen->second)
+          << viewports << ": " << column << ' ' << row << " shows " << seen->first;
+    }
+    const auto box = viewer.createBoxIntersector(NativeRenderer::kDrawOverlay, 0.5, 0);
+    EXPECT_EQ(box->intersect(nullptr, 110, 25, 120, 30), 1);
+    EXPECT_EQ(box->getHit(0), labels[2]);
+    EXPECT_EQ(box->intersect(nullptr, 110, 65, 120, 70), 0);
+  }
+}
+
 // So many small meshes are merged for drawing.
 TEST_F(Picking, AgreesWithThePictureAmongManyNodes) {
   root->removeChild(red);

@@ -14,6 +14,7 @@ using krDrawBridge::QVRBridge;
 namespace {
 
 UString* const kWorldArgument = Intern(u"World");
+UString* const kCameraArgument = Intern(u"Camera");
 
 const StringList& agentNames() {
   static const StringList names = [] {
@@ -51,7 +52,6 @@ bool QVRSelector::initialize(ARenderCamera& camera, int width, int height) {
   m_context.Level(getSelectionLevel());
   m_context.Hint(getSelectionHint());
   m_context.OutputType(getSelectionOutputType());
-  m_context.Perspective(camera.IsPerspective());
   ISelectionRegion2D* region = getSelectionRegion();
   region->WindowSize({float(width), float(height)});
 
@@ -60,7 +60,6 @@ bool QVRSelector::initialize(ARenderCamera& camera, int width, int height) {
   const auto argument = [&](const char16_t* name) {
     return m_stage->Arguments().Get(Intern(name));
   };
-  argument(u"Camera")->AsCamera(&camera);
   argument(u"Selection Context")->AsPointer(&m_context);
   argument(u"List of Agent Strings")->AsStringArray(agentNames());
   argument(u"Intersection List")->AsPointer(&m_intersections);
@@ -72,15 +71,27 @@ bool QVRSelector::initialize(ARenderCamera& camera, int width, int height) {
 
 int QVRSelector::doSelect() {
   if (!m_stage) return 0;
-  m_intersections.Clear();
-  AParameter* argument = m_stage->Arguments().Get(kWorldArgument);
-  for (IWorld* world : *m_worlds) {
+  clearIntersections();
+  AParameter* const worldArgument = m_stage->Arguments().Get(kWorldArgument);
+  AParameter* const cameraArgument = m_stage->Arguments().Get(kCameraArgument);
+  for (const auto& [world, element] : *m_worlds) {
     if (world->Count() == 0) continue;
-    argument->AsWorld(world);
+    AutoPtr<ARenderCamera> camera = m_worlds->getOwnCamera(element);
+    if (!camera) camera = m_camera;
+    m_context.Perspective(camera->IsPerspective());
+    cameraArgument->AsCamera(camera);
+    worldArgument->AsWorld(world);
     m_stage->Run(0, nullptr);
+    m_elements.resize(intersectionCount(), element);
   }
-  argument->AsWorld(nullptr);
+  cameraArgument->AsCamera(nullptr);
+  worldArgument->AsWorld(nullptr);
   return intersectionCount();
+}
+
+void QVRSelector::clearIntersections() {
+  m_intersections.Clear();
+  m_elements.clear();
 }
 
 const Intersection* QVRSelector::find(int index) const {

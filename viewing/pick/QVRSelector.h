@@ -34,7 +34,9 @@ class QVRSelector {
 
   // Only the first call counts. The camera is followed as it moves.
   bool initialize(QVR::Devices::ARenderCamera& camera, int width, int height);
-  void clearIntersections() { m_intersections.Clear(); }
+  void clearIntersections();
+
+  int getHitElement(int index) const { return m_elements[index]; }  // see WorldList::Entry
 
   // All answer null or false for an index without an intersection.
   QVR::Graphics::ARenderNode* getHitRenderNode(int index) const;
@@ -59,6 +61,7 @@ class QVRSelector {
   QVR::Objects::AutoPtr<QVR::Devices::ARenderCamera> m_camera;
   QVR::Devices::SelectionContext m_context;
   QVR::Devices::IIntersectionList m_intersections;
+  std::vector<int> m_elements;  // for each of them
   QVR::Objects::AutoPtr<QVR::Graphics::SelectionStage> m_stage;
 };
 

@@ -1,11 +1,13 @@
 #include "viewing/pick/WorldList.h"
 
+#include <cmath>
+
+#include "QVR/TileCamera.h"
 #include "drawbridge/mirror/WorldManager.h"
-#include "viewing/render/NativeRenderer.h"
 
 namespace krViewing {
 
-WorldList::WorldList(int mode, NativeRenderer& renderer) {
+WorldList::WorldList(int mode, NativeRenderer& renderer) : m_renderer(&renderer) {
   using namespace krDrawBridge;
   using enum NativeRenderer::DrawElement;
   constexpr int kPickDynamic = 2;  // a world that is never drawn
@@ -14,7 +16,7 @@ WorldList::WorldList(int mode, NativeRenderer& renderer) {
   const int view = renderer.getWorldIndex();
   const auto add = [&](int element, WorldType type, int index) {
     IWorld* world = worlds->getWorld(type, index);
-    if (world && (mode & element)) m_worlds.emplace_back(world);
+    if (world && (mode & element)) m_worlds.push_back({world, element});
   };
   const auto isOn = [](const auto& proxy) { return proxy && proxy->isEnabled(); };
 
@@ -28,6 +30,19 @@ WorldList::WorldList(int mode, NativeRenderer& renderer) {
   if (isOn(renderer.getBrixtelProxy())) return;  // traced frames have no cross-sections
   if (!isOn(renderer.getStyleProxy())) add(kDrawScene, kCrossSectionOutlineWorld, view);
   add(kDrawScene, kCrossSectionWorld, view);
+}
+
+// The overlay lies over all viewports, so each shows its own piece of that.
+AutoPtr<ARenderCamera> WorldList::getOwnCamera(int element) const {
+  if (element == NativeRenderer::kDrawBackplate) return m_renderer->getBackplateCamera();
+  const ARenderCamera* const whole = m_renderer->getUiCamera();
+  if (element != NativeRenderer::kDrawOverlay || !whole) return nullptr;
+  int x, y, width, height;
+  double left, bottom, shareX, shareY;
+  m_renderer->getViewport(x, y, width, height);
+  m_renderer->getViewportRegion(left, bottom, shareX, shareY);
+  const auto pixels = [&](double share) { return int(std::lround(width / shareX * share)); };
+  return NewTileCamera(*whole, {pixels(1), height}, {pixels(left), 0}, {width, height});
 }
 
 }  // namespace krViewing

@@ -250,6 +250,40 @@ TEST(Traced, WhatEndsAWayInsideASolidHasLostAsMuchAsWhatLeavesIt) {
     }
 }
 
+std::shared_ptr<const Mesh> plate(float bottom, float top) {
+  MeshBuffers b;
+  for (const float z : {bottom, top})
+    for (const auto& [x, y] : {std::pair(-3.f, -3.f), {3, -3}, {3, 3}, {-3, 3}})
+      b.positions.emplace_back(x, y, z);
+  b.indices = {0, 2, 1, 0, 3, 2, 4, 5, 6, 4, 6, 7, 0, 1, 5, 0, 5, 4,
+               1, 2, 6, 1, 6, 5, 2, 3, 7, 2, 7, 6, 3, 0, 4, 3, 4, 7};
+  return meshOf(std::move(b));
+}
+
+// Seen from above, and by its shadow alone.
+TEST(Traced, PlatesThatTouchTakeAsMuchLightAsOneOfTheirThickness) {
+  for (const bool isSeen : {true, false}) {
+    const auto pictureThrough = [&](const std::vector<float>& heights) {
+      TestScene s;
+      s.setSky({}, {});
+      s.add(square(9), {create(whiteMaterials()[0])}, moved(0, 0, -1));
+      s.addLamp({2, 3, 9}, Vec3f(2));
+      for (std::size_t i = 1; i < heights.size(); ++i) {
+        EntityHandle entity =
+            s.add(plate(heights[i - 1], heights[i]), {create(absorbingSolids()[1])});
+        Entity::Data data = entity->data();
+        if (!isSeen) data.visibility &= ~Entity::kToCamera;
+        Edit(entity)->set(data);
+      }
+      return s.render(fromEye({1, -2, 9}, {0, 0, -1}, 0.1f, 32, 32), 4);
+    };
+    const auto whole = pictureThrough({0.1f, 0.7f});
+    const auto divided = pictureThrough({0.1f, 0.3f, 0.4f, 0.7f});
+    for (std::size_t i = 0; i < whole.size(); ++i)
+      ASSERT_LT(maxComponent(abs(whole[i].rgb() - divided[i].rgb())), 0.01f) << isSeen << ' ' << i;
+  }
+}
+
 // A ball before a white sky, seen from near and far.
 TEST(Traced, SolidsTakeLightOnlyWhereTheyAre) {
   const Vec3f x(1, 0, 0), y(0, 1, 0), z(0, 0, 1);

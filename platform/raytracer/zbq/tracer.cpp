@@ -612,11 +612,16 @@ Vec3f Tracer::transmissionAlong(const Vec3f& origin, const Vec3f& direction, flo
   const bool isToLight = visibility == Entity::kToShadow;
   ray.kind = isToLight || m_surface->context.catchesShadows ? kShadow : kOcclusion;
   ray.cameraPath = false;
+  ray.visibility = visibility;
+  bool mayBeInside = ray.isBent || ray.between > 0;
   for (int passed = 0; passed < kMostPassed; ++passed) {
     const auto hit = m_scene.nearest(ray.origin, direction, distance, visibility);
     if (!hit) return share;
     Surface surface;
     describe(surface, ray, *hit, ray.origin);
+    // Where solids touch, one surface counts: that at which light has lost something inside.
+    if (mayBeInside && surface.context.frontSide) leaveFirst(ray, surface, {}, ray.origin);
+    mayBeInside = true;
     const Call call(*this, surface);
     for (std::size_t i = 0; i < surface.layers; ++i) {
       prepare(surface, i).material()->transmission(*this, surface.context);

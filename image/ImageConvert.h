@@ -13,8 +13,9 @@ void imageConvert(const TypedImage<Byte4>& from, TypedImage<FloatPixel4<float>>&
 void imageConvert(const TypedImage<FloatPixel3<float>>& from, TypedImage<FloatPixel4<float>>& to);
 void imageConvert(const TypedImage<FloatPixel3<float>>& from, TypedImage<Byte4>& to);
 
-// Replaces the image by one of another type. Knows Byte4 to float colours and back, and float to
-// 8 bits; false, and the image as it was, for everything else and for an empty image.
+// Replaces the image by one of another type. Knows Byte4 to colours of three floats and back, but
+// not of four, and float to 8 bits; false, and the image as it was, for everything else and for an
+// empty image.
 bool convertToType(kr::Reference<Image>& image, PixelTypeId type);
 
 // Pixel by pixel; `out` may be one of the inputs. All three are of one type: half or float colours,

@@ -23,7 +23,8 @@ class ShadowCaster : public kr::Thing,
   // With kShadowTypeExpVariance, which it has at first, receivers cast, too, as far as the map
   // shows them, which is fitted to the casters. What stands up among them would so throw pieces of
   // a shadow that come and go as the casters move: name it as a caster, too, or take
-  // kShadowTypePCF.
+  // kShadowTypePCF. The same goes for walls without thickness, beside which some centimetres of a
+  // room's floor stay bright. But that type has rougher edges.
   enum ShadowType : int {
     kShadowTypePCF,       // percentage-closer filtering
     kShadowTypeCascaded,  // only for directional lights

@@ -36,7 +36,7 @@ namespace krDrawBridge {
 //                        or "equirectangular"
 //   diffuseProjMatrix    an AffineMatrix from the part to the unit square or cube that the picture
 //                        fills
-//   diffuseUVMatrix      an AffineMatrix
+//   diffuseUVMatrix      an AffineMatrix for "none" alone; the others have it in their ProjMatrix
 //   diffuseRepeatU, V    "Repeat" or "Clamp"
 //
 // For all textures at once, "wrapMode" is "Repeat" or "Clamp", and "minFilter" and "magFilter" are
@@ -51,8 +51,9 @@ namespace krDrawBridge {
 // "decalTexture" is opaque if "decalSource" is "alpha", and where it is bright if that is
 // "texture": such a picture must be grey. "decalProjection", "decalProjMatrix", "decalRepeatU" and
 // "decalRepeatV" lay it as above, but it is left out where the matrix gives a height below -1 or
-// above 1. On clear glass it is drawn in the glass's turn, maybe behind what the glass holds, so
-// there a label wants a surface of its own.
+// above 1. Give clear parts of its picture the colour of what is beside them, or the drawn label
+// has a dark rim. On clear glass it is drawn in the glass's turn, maybe behind what the glass
+// holds, so there a label wants a surface of its own.
 //
 // A type that begins with "Unlit" shows the same values without light. In real time, occlusion that
 // was baked for the part still darkens it, unless the type holds "_AS": "Unlit_AS" shows the very

@@ -254,6 +254,11 @@ CompactMesh* MeshOffset::calculate(Array<int>& vertexMap, Array<int>& offsetInde
   const bool hasSharpRims = m_mesh.getNormals() && separateWalls(*result, m_mesh);
   computeNormals(*result, places);
   if (hasSharpRims) result->setNormalsComputed(false);
+  if (m_distance < 0 && m_boundaries.size() == 0) {  // so that the walls come before their cavity
+    MeshTriangle* const triangles = result->getTriangles();
+    std::rotate(triangles, triangles + m_mesh.getNumTriangles(),
+                triangles + result->getNumTriangles());
+  }
   return result.release();
 }
 

@@ -97,7 +97,8 @@ void CrossingLines::numberPasses() {
     numbers[i] = int(m_places.size() + sorted.size()) - 1;
   }
   m_passes.swap(sorted);
-  for (const Pass& pass : m_passes) m_ways.push_back({pass.low, pass.high, pass.share});
+  for (const Pass& pass : m_passes)
+    m_ways.push_back({pass.low, pass.high, pass.share, pass.triangle});
   for (Line& line : m_lines) {
     for (int& end : line.points) end = end < 0 ? ~end : numbers[end];
   }
@@ -125,9 +126,9 @@ double CrossingLines::findCut(const Line& line, int triangle) const {
     if (point < int(m_places.size())) {
       heights[i] = heightOf(point, m_triangles[triangle]);
     } else {
-      const auto& [from, to, share] = way(point);
-      heights[i] = heightOf(from, m_triangles[triangle]) * (1 - share) +
-                   heightOf(to, m_triangles[triangle]) * share;
+      const Way& between = way(point);
+      heights[i] = heightOf(between.from, m_triangles[triangle]) * (1 - between.share) +
+                   heightOf(between.to, m_triangles[triangle]) * between.share;
     }
   }
   if (heights[0] * heights[1] >= 0) return -1;
@@ -153,7 +154,7 @@ void CrossingLines::findCorners() {
       for (int k = 0; k < 3; ++k) shares[k] = findCut(m_lines[lines[k]], cutting[k]);
       if (std::ranges::min(shares) < 0) continue;
       for (int k = 0; k < 3; ++k) corners.push_back({lines[k], shares[k], numPoints()});
-      m_ways.push_back({m_lines[i].points[0], m_lines[i].points[1], shares[0]});
+      m_ways.push_back({m_lines[i].points[0], m_lines[i].points[1], shares[0], cutting[0]});
     }
   }
   std::ranges::sort(corners);

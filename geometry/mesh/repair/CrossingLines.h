@@ -25,6 +25,7 @@ class CrossingLines {
   struct Way {
     int from, to;
     double share;  // 0 at `from`
+    int triangle;  // that passes there
   };
 
   // Of the triangles for which that is wanted. The vertices' places are given apart from the
@@ -42,9 +43,9 @@ class CrossingLines {
   template <class Place>
   auto placeOf(int point, const Place& placeOfVertex) const {
     if (!isNew(point)) return placeOfVertex(point);
-    const auto& [from, to, share] = way(point);
-    const auto start = placeOf(from, placeOfVertex);
-    return start + (placeOf(to, placeOfVertex) - start) * share;
+    const Way& between = way(point);
+    const auto start = placeOf(between.from, placeOfVertex);
+    return start + (placeOf(between.to, placeOfVertex) - start) * between.share;
   }
 
   struct Link {

@@ -6,6 +6,10 @@
 
 #include <algorithm>
 #include <array>
+#include <cstdint>
+#include <random>
+#include <ranges>
+#include <unordered_map>
 #include <utility>
 
 #include "geometry/mesh/connectivity/EdgeSides.h"
@@ -242,9 +246,18 @@ void SideJoiner::openCuts() {
 
 }  // namespace
 
-MeshPieces::MeshPieces(const CompactMesh& mesh, MeshSeams::Kind kind) {
+MeshPieces::MeshPieces(const CompactMesh& mesh, MeshSeams::Kind kind)
+    : MeshPieces(mesh, kind, false) {}
+
+MeshPieces MeshPieces::ofRuns(const CompactMesh& mesh) {
+  return MeshPieces(mesh, MeshSeams::kSeamsAndCuts, true);
+}
+
+MeshPieces::MeshPieces(const CompactMesh& mesh, MeshSeams::Kind kind, bool isByRuns) {
   const MeshPlaces places(mesh);
-  gatherSides(meshJoinPlaces(mesh, places));
+  const CompactMesh surface = meshJoinPlaces(mesh, places);
+  gatherSides(surface);
+  if (isByRuns) separateRuns(findRuns(surface));
   SideJoiner joiner(mesh, places);
   std::vector<int> crowded;
   for (int edge = 0; edge < numEdges(); ++edge) {
@@ -293,6 +306,62 @@ void MeshPieces::gatherSides(const CompactMesh& surface) {
     if (isLast && int(m_sides.size()) > m_firstSide.back())
       m_firstSide.push_back(int(m_sides.size()));
   }
+}
+
+// A run is closed if as much is open after it as was before. That is told by a sum: each edge has a
+// random number, which one way over it adds and the other one takes away. At the first triangle of
+// a run all three sides come back later, and at the last one all did so before: no others are
+// asked.
+std::vector<int> MeshPieces::findRuns(const CompactMesh& surface) const {
+  const int* const vertices = surface.getTrianglesRaw();
+  std::mt19937_64 random;
+  std::vector<std::uint64_t> changes(surface.getNumTriangles());
+  std::vector<std::array<std::uint8_t, 2>> numBack(changes.size());  // sides, before and later
+  for (int edge = 0; edge < numEdges(); ++edge) {
+    const std::uint64_t number = random();
+    const std::span<const int> sides = sidesAt(edge);  // by their triangles
+    const auto isForward = [&](int side) { return vertices[side] < vertices[endOf(side)]; };
+    const auto count = [&](int time, const auto& inOrder) {
+      bool isPassed[2] = {};
+      for (const int side : inOrder) {
+        numBack[side / 3][time] += isPassed[!isForward(side)];
+        isPassed[isForward(side)] = true;
+      }
+    };
+    count(0, sides), count(1, sides | std::views::reverse);
+    for (const int side : sides) changes[side / 3] += isForward(side) ? number : -number;
+  }
+  std::vector<int> runOf(changes.size()), open;                 // triangles that are in no run yet
+  std::vector<std::uint64_t> starts;                            // sums before them
+  std::unordered_map<std::uint64_t, std::size_t> numOpen = {};  // at each of these
+  std::uint64_t sum = 0;
+  for (int t = 0, run = 1; t < int(changes.size()); ++t) {
+    if (numBack[t][1] == 3 && numOpen.try_emplace(sum, open.size()).second) starts.push_back(sum);
+    open.push_back(t);
+    sum += changes[t];
+    const auto start = numBack[t][0] == 3 ? numOpen.find(sum) : numOpen.end();
+    if (start == numOpen.end()) continue;
+    for (; open.size() > start->second; open.pop_back()) runOf[open.back()] = run;
+    for (; starts.back() != sum; starts.pop_back()) numOpen.erase(starts.back());
+    ++run;
+  }
+  return runOf;
+}
+
+// Sides of other runs are at another edge.
+void MeshPieces::separateRuns(const std::vector<int>& runOf) {
+  const auto runAt = [&](int side) { return runOf[side / 3]; };
+  std::vector<int> firstSide = {0};
+  for (int edge = 0; edge < numEdges(); ++edge) {
+    const std::span sides(m_sides.data() + m_firstSide[edge],
+                          m_sides.data() + m_firstSide[edge + 1]);
+    std::ranges::stable_sort(sides, {}, runAt);
+    for (std::size_t i = 1; i <= sides.size(); ++i) {
+      if (i == sides.size() || runAt(sides[i]) != runAt(sides[i - 1]))
+        firstSide.push_back(m_firstSide[edge] + int(i));
+    }
+  }
+  m_firstSide.swap(firstSide);
 }
 
 }  // namespace krGeom

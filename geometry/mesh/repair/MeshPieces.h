@@ -17,6 +17,9 @@ namespace krGeom {
 class MeshPieces {
  public:
   explicit MeshPieces(const CompactMesh& mesh, MeshSeams::Kind kind = MeshSeams::kSeamsAndCuts);
+  // Joins only what belongs to one run of triangles: the shortest that are closed, as those of each
+  // mesh in meshConcatenate, and what is left between them. So bodies may have all in common.
+  static MeshPieces ofRuns(const CompactMesh& mesh);
 
   int size() const { return m_size; }
   int operator()(int triangle) const { return m_pieceOf[triangle]; }  // in the order of the lowest
@@ -33,7 +36,10 @@ class MeshPieces {
   }
 
  private:
+  MeshPieces(const CompactMesh& mesh, MeshSeams::Kind kind, bool isByRuns);
   void gatherSides(const CompactMesh& surface);
+  std::vector<int> findRuns(const CompactMesh& surface) const;
+  void separateRuns(const std::vector<int>& runOf);
 
   int m_size = 0;
   std::vector<int> m_pieceOf, m_fanOf, m_sides, m_firstSide;

@@ -10,7 +10,8 @@
 #include "geometry/mesh/editing/MeshDelete.h"
 #include "geometry/mesh/editing/MeshSplit.h"
 #include "geometry/mesh/queries/MeshSelect.h"
-#include "geometry/mesh/repair/GrowPieces.h"
+#include "geometry/mesh/repair/FoundBodies.h"
+#include "geometry/mesh/repair/GrownPieces.h"
 #include "geometry/mesh/repair/MeshBodies.h"
 #include "geometry/mesh/repair/MeshCompact.h"
 #include "geometry/mesh/repair/MeshOrient.h"
@@ -158,7 +159,7 @@ void MeshRepair::unite() {
   m_triedUniting = true;
   m_triedOrientation = false;
   m_wasClosed = m_wasClosed || isToStayClosed;
-  if (!meshUniteBodies(*m_mesh)) m_hasLostParts = true;
+  if (!meshUniteFoundBodies(*m_mesh)) m_hasLostParts = true;
   if (!isToStayClosed || meshIsClosed(*m_mesh, MeshSeams::kSeams)) return;
   // Bodies whose edges touch, each with a picture of its own: what belongs to whom is found next.
   krUtil::Progress progress;

@@ -15,7 +15,7 @@
 // - sheet: any other piece.
 // - leaf: two sheets back to back, to be seen from both sides.
 // - scrap: a leaf that shows nothing: narrow, on a side of something, or a fold between corners.
-// - socket: a body that is inside out, and takes away from others.
+// - tool: a body that is inside out, and takes away from others; in files, a cavity of one of them.
 // - cell: the places that lie in the same bodies, where these cross (BodyCells).
 namespace krGeom {
 
@@ -24,13 +24,13 @@ namespace krGeom {
 // triangles that cross and sharp folds. Copies share the characteristics.
 //
 // Holes are no fault. Bodies that cross become one, and a sheet stays whole where something goes
-// through it (meshUniteBodies). To cut with a body, turn it inside out before, by
-// meshReverseWinding; more than half of it has to lie in the other, so a drill through a plate must
-// be short. What crosses by less than 2.2e-6 of the largest coordinate counts as touching, and so
-// do bodies that share an edge: they stay. A body inside another that it doesn't touch stays, and
-// so counts twice in a volume. Triangles that fold are deleted, and the holes are filled: the shape
-// changes there by about the size of the place where they lie together. So smooth a scan before
-// whose noise is larger than its triangles.
+// through it (meshUniteFoundBodies). To unite or cut what you model yourself, call meshUniteBodies:
+// here order means nothing, and what is inside out is a cavity or was wound wrongly. What crosses
+// by less than 2.2e-6 of the largest coordinate counts as touching, and so do bodies that share an
+// edge: they stay. A body inside another that it doesn't touch stays, and so counts twice in a
+// volume. Triangles that fold are deleted, and the holes are filled: the shape changes there by
+// about the size of the place where they lie together. So smooth a scan before whose noise is
+// larger than its triangles.
 class MeshRepair {
  public:
   explicit MeshRepair(CompactMesh& mesh)

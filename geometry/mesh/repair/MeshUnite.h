@@ -4,30 +4,36 @@
 
 namespace krGeom {
 
-// Splits triangles that pass through each other along their common lines, and keeps of the bodies
-// what lies outside: those that crossed become one. Sheets stay whole.
+// Makes one mesh of all its bodies, in their order: of those at a place the last one counts. One
+// that is inside out is a tool. It takes away from all before it, however far it reaches; what
+// comes after it stands in the hole. So a hole of 2 mm gets into a plate:
 //
-// A body that is inside out takes away from the others if more than half of it lies in them, like a
-// cavity, a socket or a hole; else it is turned, with all that lies in it. So one that was wound
-// wrongly and lies mostly in another is taken for a socket, and a hole that is drawn mostly beyond
-// the surface for a plug. A hole may lead through a cavity. Nothing is taken away from what stands
-// in a socket, like a bolt in its hole.
+//   meshReverseWinding(drill, true);
+//   kr::list<MeshPlacement> parts;
+//   parts.append({{}, &plate});
+//   parts.append({{}, &drill});
+//   CompactMesh result;
+//   meshConcatenate(result, parts, nullptr, nullptr);
+//   if (!meshUniteBodies(result)) tell("The hole can't be drilled.");
 //
-// So where hollow pipes cross, the wall of each stays in the other. For a free passage unite their
-// outsides, then their insides, and take these away at last.
+// The triangles of a body follow each other and close it; their corners need not be joined. Where
+// they aren't, the result's aren't either: meshCompact does that, before or after. What is no body
+// is a sheet, which stays whole, also where a tool passes. The cavity of a hollow body is a tool,
+// too, and comes after its walls. An axle that comes between its two wheels is drilled by the
+// second wheel's bore: list it last, or unite each wheel by itself before.
 //
-// What is inside out and crossed by nothing stays so, like a mirrored part, or a room that is to be
-// seen from inside; but where furniture touches its walls, the room is turned.
-//
-// Where a body passes through itself and is inside out behind that, this part goes. If that is more
-// than a thousandth of the volume, as of thin walls whose sides have changed places, the body stays
-// as it is instead.
-//
-// False if something crosses that had to stay so.
+// False if nothing is left, or if something crosses that had to stay so: hundreds of leaves through
+// each other, or a body that passes through itself and is inside out behind that, as thin walls
+// whose sides have changed places. If that is less than a thousandth of the volume and a fiftieth
+// of the surface, it goes instead.
 bool meshUniteBodies(CompactMesh& mesh);
 
-// Whether bodies have more in common than an edge, so that uniting makes them one: sides that lie
-// on each other, or their whole place.
-bool meshHasTouchingBodies(const CompactMesh& mesh);
+// The same for what a file holds, as MeshRepair needs it: order means nothing, and there are no
+// tools. What is inside out is a cavity of the smallest body in which it mostly lies, and takes
+// away from no other; else it was wound wrongly, and is turned with all that lies in it, if
+// anything crosses or touches it. So a drill that is longer than its plate is thick becomes a plug
+// there, and a closed body that is drawn for both sides keeps the outer one. Only what crosses or
+// touches becomes one: a body inside another that it doesn't touch stays.
+bool meshUniteFoundBodies(CompactMesh& mesh);
 
 }  // namespace krGeom

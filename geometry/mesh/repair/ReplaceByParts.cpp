@@ -4,15 +4,20 @@
 #include "geometry/mesh/repair/ReplaceByParts.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
+#include <functional>
 
+#include "geometry/mesh/connectivity/EdgeSides.h"
 #include "geometry/mesh/editing/MeshDelete.h"
+#include "geometry/mesh/elements/EdgeOrder.h"
 #include "geometry/mesh/elements/JoinedSets.h"
 #include "geometry/mesh/elements/MeshChannels.h"
 #include "geometry/mesh/elements/MeshInterpolate.h"
 #include "geometry/mesh/elements/MeshNormalize.h"
 #include "geometry/mesh/elements/TriangleEdges.h"
-#include "geometry/mesh/repair/GrowPieces.h"
+#include "geometry/mesh/repair/GrownPieces.h"
+#include "geometry/space/TouchingBoxes.h"
 #include "krGeom/TopoMesh.h"
 #include "krLinear/operations.h"
 
@@ -20,30 +25,30 @@ namespace krGeom {
 namespace {
 
 using krLinear::Point;
+using krLinear::Vector;
 
 class Replacement {
  public:
-  Replacement(CompactMesh& mesh, const CompactMesh& surface, const CrossingLines& lines,
+  Replacement(CompactMesh& mesh, const GrownPieces& pieces, const CrossingLines& lines,
               const std::vector<TrianglePart>& parts)
       : m_mesh(mesh),
-        m_surface(surface),
+        m_pieces(pieces),
+        m_surface(pieces.surface()),
         m_lines(lines),
         m_parts(parts),
-        m_reach(meshReach(surface)) {}
+        m_reach(meshReach(m_surface)) {}
 
   void findRegion(const std::vector<bool>& isKept);
   void findPlaces();
-  void build(const std::vector<int>& nextSide);
+  void joinPoints();
+  void build();
   void tidy();
   void write();
 
  private:
-  struct Twins {
-    int sides[2];
-    bool isShared;  // other parts have the edge, too
-  };
-  struct Corner {       // of a new triangle
-    int vertex, owner;  // of the TopoMesh; the triangle that it shows
+  using Twins = std::array<int, 2>;  // sides
+  struct Corner {                    // of a new triangle
+    int vertex, owner;               // of the TopoMesh; the triangle that it shows
     int index;
     friend auto operator<=>(const Corner&, const Corner&) = default;
   };
@@ -53,31 +58,41 @@ class Replacement {
     Point place;
   };
 
-  Point placeOf(int point) const;
-  std::vector<Twins> findTwins(const std::vector<int>& nextSide) const;
+  Point findPlace(const CrossingLines::Way& way) const;
+  void takeAwayFolds();
+  bool isOfBody(int triangle) const { return m_pieces[m_pieces.pieceOf(triangle)].isBody; }
+  bool areSides(int t, int u, const MeshTriangle& points) const;
+  std::vector<Twins> findTwins() const;
+  void pairRest(std::vector<int> sides, std::vector<Twins>& twins) const;
+  void pairByAngle(const std::vector<int>& sides, std::vector<Twins>& twins) const;
+  double thicknessOf(const Point& a, const Point& b, const Point& c) const;
+  int pointAt(int side) const { return m_corners[side / 3][side % 3]; }
   bool isInner(TopoMeshVertex v) const;
   bool contractShort(TopoMeshFace face);
   bool swapLongest(TopoMeshFace face);
+  std::vector<bool> findSkins() const;
   std::vector<Corner> findCorners() const;
   int vertexAt(const Corner& corner, std::vector<Blend>& blends);
   void addVertices(const std::vector<Blend>& blends);
   void addTriangles(const std::vector<Corner>& corners, const std::vector<int>& vertices);
 
   CompactMesh& m_mesh;
+  const GrownPieces& m_pieces;
   const CompactMesh& m_surface;
   const CrossingLines& m_lines;
   const std::vector<TrianglePart>& m_parts;
   const double m_reach;
-  BitVector m_isBesideCut;  // vertices of cut triangles
-  BitVector m_isGone;       // triangles of the mesh
+  const double m_short = 2e-6 * m_reach;  // some steps of a float
+  BitVector m_isBesideCut;                // vertices of cut triangles
+  BitVector m_isGone;                     // triangles of the mesh
   std::vector<bool> m_isInRegion;
-  std::vector<Point> m_places;  // of the points
+  std::vector<Point> m_places;          // of the points
+  std::vector<MeshTriangle> m_corners;  // of the parts, once what was short has gone
 
   TopoMesh m_topo;
-  std::vector<int> m_pointOf;    // each vertex
-  std::vector<int> m_ownerOf;    // each face
-  std::vector<bool> m_isShared;  // half-edges where other sheets lie, too
-  std::vector<int> m_takenBy;    // the TopoMesh's vertex that each of the mesh went to, or -1
+  std::vector<int> m_pointOf;  // each vertex
+  std::vector<int> m_ownerOf;  // each face
+  std::vector<int> m_takenBy;  // the TopoMesh's vertex that each of the mesh went to, or -1
 };
 
 // The parts of cut triangles, and whole ones that touch these.
@@ -98,16 +113,28 @@ void Replacement::findRegion(const std::vector<bool>& isKept) {
   }
 }
 
-Point Replacement::placeOf(int point) const {
-  return m_lines.placeOf(point,
-                         [this](int vertex) { return m_surface.getVertices()[vertex].asPoint(); });
+// Takes back by how much the pieces had grown: new points go to where their way passes the triangle
+// as it was. Where it runs along that, it does so far away or nowhere, and the share stays.
+Point Replacement::findPlace(const CrossingLines::Way& way) const {
+  const double kFar = 1e-5 * m_reach;  // some times the way that pieces grow
+  const Point from = m_places[way.from];
+  const Vector along = m_places[way.to] - from;
+  const MeshTriangle& corners = m_surface.getTriangles()[way.triangle];
+  const auto at = [&](int i) { return m_surface.getVertices()[corners[i]].asPoint(); };
+  const Vector normal = cross(at(1) - at(0), at(2) - at(0));
+  const double share = std::clamp(((at(0) - from) * normal) / (along * normal), 0., 1.);
+  const bool isNear = std::abs(share - way.share) * along.length() < kFar;
+  return from + along * (isNear ? share : way.share);
 }
 
-// Takes back by how much the pieces had grown: a coordinate that is hardly another one than that of
-// a vertex becomes the same, so that flat sides stay flat.
+// A coordinate that is hardly another one than that of a vertex becomes the same, so that flat
+// sides stay flat.
 void Replacement::findPlaces() {
-  const double kSame = 1e-6 * m_reach;  // more than that way, but at sharp corners
-  for (int point = 0; point < m_lines.numPoints(); ++point) m_places.push_back(placeOf(point));
+  const double kSame = 1.2e-7 * m_reach;  // a few steps of a float
+  for (int v = 0; v < m_surface.getNumVertices(); ++v)
+    m_places.push_back(m_surface.getVertices()[v].asPoint());
+  for (int point = m_surface.getNumVertices(); point < m_lines.numPoints(); ++point)
+    m_places.push_back(findPlace(m_lines.way(point)));
   for (int axis = 0; axis < 3; ++axis) {
     std::vector<float> known;
     for (int v = 0; v < m_surface.getNumVertices(); ++v) {
@@ -122,52 +149,141 @@ void Replacement::findPlaces() {
   }
 }
 
+// Points that lie closer together than floats can tell become one, whether an edge joins them or
+// not. A vertex that the mesh had goes only into another one at its place.
+void Replacement::joinPoints() {
+  std::vector<krLinear::Range3d> boxes(m_places.size());
+  for (std::size_t part = 0; part < m_parts.size(); ++part) {
+    if (!m_isInRegion[part] || !isOfBody(m_parts[part].triangle)) continue;
+    for (const int point : m_parts[part].corners.vertices) boxes[point].set(m_places[point]);
+  }
+  for (krLinear::Range3d& box : boxes) box = grown(box, m_short / 2);
+  JoinedSets points;  // named by a vertex that the mesh had, if there is one
+  forEachTouchingPair(boxes, [&](int i, int k) {
+    const auto [stays, goes] = std::minmax({points.find(i), points.find(k)});
+    const double length2 = distance2(m_places[stays], m_places[goes]);
+    const bool canGo = m_lines.isNew(goes) || (length2 == 0 && m_isBesideCut.isBitSet(goes));
+    if (canGo && length2 <= m_short * m_short) points.join(stays, goes);
+  });
+  for (std::size_t part = 0; part < m_parts.size(); ++part) {
+    MeshTriangle& corners = m_corners.emplace_back(m_parts[part].corners);
+    if (!m_isInRegion[part]) continue;
+    for (int& point : corners.vertices) point = points.find(point);
+    if (repeatsVertex(corners)) m_isInRegion[part] = false;
+  }
+  takeAwayFolds();
+}
+
+// Whether parts of the two that have closed on each other show both sides of one piece, which has
+// no thickness there by itself.
+bool Replacement::areSides(int t, int u, const MeshTriangle& points) const {
+  return t != u && m_pieces.pieceOf(t) == m_pieces.pieceOf(u) &&
+         thicknessOf(m_places[points[0]], m_places[points[1]], m_places[points[2]]) > 0;
+}
+
+// Parts that have closed on each other.
+void Replacement::takeAwayFolds() {
+  std::vector<std::array<int, 4>> sorted;  // the corners, ascending, and the part
+  for (int part = 0; part < int(m_parts.size()); ++part) {
+    if (!m_isInRegion[part] || !isOfBody(m_parts[part].triangle)) continue;
+    std::array<int, 4> key = {m_corners[part][0], m_corners[part][1], m_corners[part][2], part};
+    std::sort(key.begin(), key.begin() + 3);
+    sorted.push_back(key);
+  }
+  std::ranges::sort(sorted);
+  for (std::size_t i = 1; i < sorted.size(); ++i) {
+    const int part = sorted[i - 1][3], other = sorted[i][3];
+    const MeshTriangle &a = m_corners[part], &b = m_corners[other];
+    if (!m_isInRegion[part] || !haveSameVertices(a, b) || findDirectedEdge(b, a[1], a[0]) < 0 ||
+        areSides(m_parts[part].triangle, m_parts[other].triangle, a))
+      continue;
+    m_isInRegion[part] = m_isInRegion[other] = false;
+  }
+}
+
 // Of the sides at an edge, those of one triangle belong together, and then the two that are left.
-std::vector<Replacement::Twins> Replacement::findTwins(const std::vector<int>& nextSide) const {
+std::vector<Replacement::Twins> Replacement::findTwins() const {
+  std::vector<int> sides, single;
+  for (int side = 0; side < 3 * int(m_parts.size()); ++side) {
+    if (m_isInRegion[side / 3]) sides.push_back(side);
+  }
+  Array<MeshLine> edges(int(sides.size()));
+  for (int i = 0; i < edges.size(); ++i)
+    edges[i] = {{pointAt(sides[i]), pointAt(sides[i] - sides[i] % 3 + nextCorner(sides[i] % 3))}};
+  const Array<int> order = sortEdges(m_lines.numPoints(), edges);
   std::vector<Twins> twins;
-  std::vector<int> single;
-  std::vector<bool> isSeen(nextSide.size());
-  for (int first = 0; first < int(nextSide.size()); ++first) {
-    const std::size_t numBefore = twins.size();
+  for (int begin = 0, end; begin < order.size(); begin = end) {
     single.clear();
-    for (int side = first; !isSeen[side]; side = nextSide[side]) {
-      isSeen[side] = true;
-      if (!m_isInRegion[side / 3]) continue;
+    for (end = begin; end < order.size() && sameEnds(edges[order[begin]], edges[order[end]]);
+         ++end) {
+      const int side = sides[order[end]];
       const auto other = std::ranges::find(single, m_parts[side / 3].triangle,
                                            [&](int other) { return m_parts[other / 3].triangle; });
       if (other == single.end()) {
         single.push_back(side);
       } else {
-        twins.push_back({{side, *other}, false});
+        twins.push_back({side, *other});
         single.erase(other);
       }
     }
-    if (single.size() == 2) twins.push_back({{single[0], single[1]}, false});
-    for (std::size_t i = numBefore; i < twins.size(); ++i)
-      twins[i].isShared = twins.size() > numBefore + 1;
+    pairRest(single, twins);
   }
   return twins;
 }
 
+// Bodies that touch there get their own. Parts without a height lie in no direction, so they are
+// left to each other if that leaves nothing open: together they are a skin without a thickness.
+void Replacement::pairRest(std::vector<int> sides, std::vector<Twins>& twins) const {
+  if (sides.size() > 2) {
+    const auto isFlat = [this](int side) {
+      const MeshTriangle& c = m_corners[side / 3];
+      return thicknessOf(m_places[c[0]], m_places[c[1]], m_places[c[2]]) == 0;
+    };
+    const auto flat = std::ranges::stable_partition(sides, std::not_fn(isFlat));
+    const auto numForward =
+        std::ranges::count(flat, pointAt(sides[0]), [this](int side) { return pointAt(side); });
+    if (2 * numForward == std::ssize(flat)) {
+      pairByAngle({flat.begin(), flat.end()}, twins);
+      sides.erase(flat.begin(), flat.end());
+    }
+  }
+  pairByAngle(sides, twins);
+}
+
+void Replacement::pairByAngle(const std::vector<int>& sides, std::vector<Twins>& twins) const {
+  if (sides.size() == 2) twins.push_back({sides[0], sides[1]});
+  if (sides.size() < 3) return;
+  const auto at = [&](int side, int i) { return m_places[m_corners[side / 3][(side + i) % 3]]; };
+  const Point from = at(sides[0], 0);
+  std::vector<EdgeSide> around;
+  for (const int side : sides)
+    around.push_back({at(side, 2) - from, pointAt(side) == pointAt(sides[0])});
+  const std::vector<int> partners = pairEdgeSides(at(sides[0], 1) - from, around);
+  for (int i = 0; i < int(sides.size()); ++i) {
+    if (partners[i] > i) twins.push_back({sides[i], sides[partners[i]]});
+  }
+}
+
 // A vertex belongs to the parts that hang together there: sheets that cross have their own.
-void Replacement::build(const std::vector<int>& nextSide) {
-  const std::vector<Twins> twins = findTwins(nextSide);
+void Replacement::build() {
+  const std::vector<Twins> twins = findTwins();
   const auto next = [](int side) { return side - side % 3 + nextCorner(side % 3); };
   JoinedSets corners;
-  for (const auto& [sides, isShared] : twins) {
-    corners.join(sides[0], next(sides[1]));
-    corners.join(next(sides[0]), sides[1]);
+  for (const Twins& sides : twins) {
+    const bool isAlike = pointAt(sides[0]) == pointAt(sides[1]);
+    corners.join(sides[0], isAlike ? sides[1] : next(sides[1]));
+    corners.join(next(sides[0]), isAlike ? next(sides[1]) : sides[1]);
   }
-  std::vector<TopoMeshVertex> vertices(nextSide.size());
-  std::vector<TopoMeshEdge> edges(nextSide.size());
+  std::vector<TopoMeshVertex> vertices(3 * m_parts.size());
+  std::vector<TopoMeshEdge> edges(3 * m_parts.size());
   for (int part = 0; part < int(m_parts.size()); ++part) {
     if (!m_isInRegion[part]) continue;
     TopoMeshVertex own[3];
     for (int i = 0; i < 3; ++i) {
       TopoMeshVertex& vertex = vertices[corners.find(3 * part + i)];
       if (!vertex) {
-        vertex = m_topo.allocVertex(m_places[m_parts[part].corners[i]]);
-        m_pointOf.push_back(m_parts[part].corners[i]);
+        vertex = m_topo.allocVertex(m_places[m_corners[part][i]]);
+        m_pointOf.push_back(m_corners[part][i]);
       }
       own[i] = vertex;
     }
@@ -175,11 +291,7 @@ void Replacement::build(const std::vector<int>& nextSide) {
     m_ownerOf.push_back(m_parts[part].triangle);
     for (int i = 0; i < 3; ++i, edge = edge.next()) edges[3 * part + i] = edge;
   }
-  m_isShared.resize(3 * m_ownerOf.size());
-  for (const auto& [sides, isShared] : twins) {
-    m_topo.setTwins(edges[sides[0]], edges[sides[1]]);
-    for (const int side : sides) m_isShared[edges[side].hash()] = isShared;
-  }
+  for (const Twins& sides : twins) m_topo.setTwins(edges[sides[0]], edges[sides[1]]);
 }
 
 void Replacement::tidy() {
@@ -194,11 +306,10 @@ void Replacement::tidy() {
 
 // A vertex that the mesh had goes only into another one at its place.
 bool Replacement::contractShort(TopoMeshFace face) {
-  const double kShort = 2e-6 * m_reach;  // some steps of a float
   const auto isNew = [&](TopoMeshVertex v) { return m_lines.isNew(m_pointOf[v.hash()]); };
   for (const TopoMeshEdge edge : {face.edge(), face.edge().next(), face.edge().prev()}) {
     const double length2 = edge.vector().length2();
-    if (length2 > kShort * kShort) continue;
+    if (length2 > m_short * m_short) continue;
     for (const TopoMeshEdge e : {edge, edge.twin()}) {
       if (!e) continue;
       const TopoMeshVertex from = e.firstVertex(), to = e.secondVertex();
@@ -215,14 +326,17 @@ bool Replacement::isInner(TopoMeshVertex v) const {
   return m_lines.isNew(point) || m_isBesideCut.isBitSet(point);
 }
 
+// Of a triangle, or 0 if floats can hardly tell it.
+double Replacement::thicknessOf(const Point& a, const Point& b, const Point& c) const {
+  const double kThin = 7e-7 * m_reach;  // less than m_short
+  const double longest2 = std::max({distance2(a, b), distance2(b, c), distance2(c, a)});
+  const double twiceArea = cross(b - a, c - a).length();
+  return twiceArea > kThin * std::sqrt(longest2) ? twiceArea / std::sqrt(longest2) : 0;
+}
+
 // Of a thin triangle, if that makes the thinner of the two at that edge thicker, or else the edge
 // shorter. So it ends.
 bool Replacement::swapLongest(TopoMeshFace face) {
-  const double kThin = 7e-7 * m_reach;  // less than what is short
-  const auto thicknessOf = [](const Point& a, const Point& b, const Point& c) {
-    const double longest2 = std::max({distance2(a, b), distance2(b, c), distance2(c, a)});
-    return longest2 > 0 ? cross(b - a, c - a).length() / std::sqrt(longest2) : 0;
-  };
   const TopoMeshEdge edges[] = {face.edge(), face.edge().next(), face.edge().prev()};
   const TopoMeshEdge longest =
       *std::ranges::max_element(edges, {}, [](TopoMeshEdge e) { return e.vector().length2(); });
@@ -231,8 +345,7 @@ bool Replacement::swapLongest(TopoMeshFace face) {
   const Point a = longest.firstVertex().point(), b = longest.secondVertex().point();
   const TopoMeshVertex top = longest.prev().firstVertex(), bottom = twin.prev().firstVertex();
   const Point c = top.point(), d = bottom.point();
-  if (thicknessOf(a, b, c) > kThin) return false;
-  if (m_isShared[longest.hash()] || m_isShared[twin.hash()]) return false;
+  if (thicknessOf(a, b, c) > 0) return false;
   if (!isInner(top) && !isInner(bottom)) return false;
   const double before = std::min(thicknessOf(a, b, c), thicknessOf(a, b, d));
   const double after = std::min(thicknessOf(c, d, a), thicknessOf(c, d, b));
@@ -243,19 +356,57 @@ bool Replacement::swapLongest(TopoMeshFace face) {
   return true;
 }
 
+// What is left without a thickness between several bodies, or is but a line: closed, so nothing
+// else hangs on it.
+std::vector<bool> Replacement::findSkins() const {
+  const double kThin = 1e-6 * m_reach;  // less than that of any body
+  struct Piece {
+    double area = 0, volume = 0;
+    bool isClosed = true, isOfSeveral = false;
+  };
+  std::vector<Piece> pieces(m_ownerOf.size());
+  JoinedSets joined;  // faces
+  for (TopoMeshFace face = m_topo.firstFace(); face; face = face.next()) {
+    for (const TopoMeshEdge edge : {face.edge(), face.edge().next(), face.edge().prev()})
+      if (edge.twin()) joined.join(int(face.hash()), int(edge.twin().face().hash()));
+  }
+  for (TopoMeshFace face = m_topo.firstFace(); face; face = face.next()) {
+    const int first = joined.find(int(face.hash())), owner = m_ownerOf[face.hash()];
+    Piece& piece = pieces[first];
+    if (m_pieces.pieceOf(owner) != m_pieces.pieceOf(m_ownerOf[first])) piece.isOfSeveral = true;
+    const TopoMeshEdge edge = face.edge();
+    const Vector area = cross(edge.vector(), edge.next().vector()) / 2;
+    piece.area += area.length();
+    piece.volume += (edge.firstVertex().point() - m_places[0]) * area / 3;
+    piece.isClosed = piece.isClosed && edge.twin() && edge.next().twin() && edge.prev().twin() &&
+                     isOfBody(owner);
+  }
+  std::vector<bool> isSkin;
+  for (int face = 0; face < int(pieces.size()); ++face) {
+    const Piece& piece = pieces[joined.find(face)];
+    const double leastArea = kThin * m_reach;  // of more than a line
+    isSkin.push_back(piece.isClosed && (piece.isOfSeveral || piece.area <= leastArea) &&
+                     std::abs(piece.volume) <= kThin * std::max(piece.area, leastArea));
+  }
+  return isSkin;
+}
+
 // Sorted by their vertices, then by their owners. Where what was short has gone, two triangles may
 // have closed on each other: without them, those beside them meet. The two sides of a leaf stay.
 std::vector<Replacement::Corner> Replacement::findCorners() const {
-  const auto ownerOf = [this](TopoMeshEdge edge) {
-    return m_surface.getTriangles()[m_ownerOf[edge.face().hash()]];
-  };
+  const auto ownerOf = [this](TopoMeshEdge edge) { return m_ownerOf[edge.face().hash()]; };
+  const auto pointAt = [this](TopoMeshEdge edge) { return m_pointOf[edge.firstVertex().hash()]; };
   const auto isClosed = [&](TopoMeshEdge edge) {
-    return edge.twin() && edge.twin().prev().firstVertex() == edge.prev().firstVertex() &&
-           !haveSameVertices(ownerOf(edge), ownerOf(edge.twin()));
+    const TopoMeshEdge twin = edge.twin();
+    return twin && twin.prev().firstVertex() == edge.prev().firstVertex() &&
+           !areSides(ownerOf(edge), ownerOf(twin),
+                     {{pointAt(edge), pointAt(edge.next()), pointAt(edge.prev())}});
   };
+  const std::vector<bool> isSkin = findSkins();
   std::vector<Corner> corners;
   for (TopoMeshFace face = m_topo.firstFace(); face; face = face.next()) {
-    if (isClosed(face.edge()) || isClosed(face.edge().next()) || isClosed(face.edge().prev()))
+    if (isSkin[face.hash()] || isClosed(face.edge()) || isClosed(face.edge().next()) ||
+        isClosed(face.edge().prev()))
       continue;
     for (const TopoMeshEdge edge : {face.edge(), face.edge().next(), face.edge().prev()})
       corners.push_back(
@@ -276,7 +427,7 @@ int Replacement::vertexAt(const Corner& corner, std::vector<Blend>& blends) {
     int& takenBy = m_takenBy[vertices[i]];
     if (takenBy < 0) takenBy = corner.vertex;
     if (takenBy == corner.vertex || !m_isBesideCut.isBitSet(point)) return vertices[i];
-    blends.push_back({{vertices[i], vertices[i], vertices[i]}, 0, 0, placeOf(point)});
+    blends.push_back({{vertices[i], vertices[i], vertices[i]}, 0, 0, m_places[point]});
     return m_mesh.getNumVertices() + int(blends.size()) - 1;
   }
   const int from = m_lines.isNew(point) ? cornerOf(own, m_lines.way(point).from) : -1;
@@ -288,7 +439,7 @@ int Replacement::vertexAt(const Corner& corner, std::vector<Blend>& blends) {
                       m_places[point]});
   } else {
     MeshCoordBase c;  // zeros where the triangle has no area
-    c.project(placeOf(own[0]), placeOf(own[1]), placeOf(own[2]), m_places[point]);
+    c.project(m_places[own[0]], m_places[own[1]], m_places[own[2]], m_places[point]);
     blends.push_back({{vertices[0], vertices[1], vertices[2]}, c.w[1], c.w[2], m_places[point]});
   }
   return m_mesh.getNumVertices() + int(blends.size()) - 1;
@@ -360,13 +511,13 @@ void Replacement::write() {
 
 }  // namespace
 
-void replaceByParts(CompactMesh& mesh, const CompactMesh& surface, const CrossingLines& lines,
-                    const std::vector<TrianglePart>& parts, const std::vector<int>& nextSide,
-                    const std::vector<bool>& isKept) {
-  Replacement replacement(mesh, surface, lines, parts);
+void replaceByParts(CompactMesh& mesh, const GrownPieces& pieces, const CrossingLines& lines,
+                    const std::vector<TrianglePart>& parts, const std::vector<bool>& isKept) {
+  Replacement replacement(mesh, pieces, lines, parts);
   replacement.findRegion(isKept);
   replacement.findPlaces();
-  replacement.build(nextSide);
+  replacement.joinPoints();
+  replacement.build();
   replacement.tidy();
   replacement.write();
 }

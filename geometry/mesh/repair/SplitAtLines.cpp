@@ -90,8 +90,10 @@ class Splitter {
     return isGood;
   }
 
-  void addParts(std::vector<TrianglePart>& parts) const {
+  // False, and nothing is added, where rounding has put a line outside the rim.
+  bool addParts(std::vector<TrianglePart>& parts) const {
     const PlaneTriangulation& plane = *m_plane;
+    const std::size_t numBefore = parts.size();
     std::vector<int> partOf(plane.numTriangles(), -1), found;
     const auto visit = [&](int t) {
       if (partOf[t] >= 0) return;
@@ -107,14 +109,19 @@ class Splitter {
         if (!isRim(plane.start(e) - kFirst, plane.end(e) - kFirst)) visit(plane.twin(e) / 3);
       }
     }
+    bool isGood = true;
     forEachStretch([&](int from, int to, int cutting) {
       const int left = plane.findEdge(kFirst + from, kFirst + to);
       for (const int e : {left, plane.twin(left)}) {
+        isGood = isGood && partOf[e / 3] >= 0;
+        if (!isGood) return;
         TrianglePart& part = parts[partOf[e / 3]];
         part.cutting[e % 3] = cutting;
         part.isBehind[e % 3] = (e == left) == (m_triangle < cutting);
       }
     });
+    if (!isGood) parts.resize(numBefore);
+    return isGood;
   }
 
  private:
@@ -156,9 +163,7 @@ bool splitAtLines(const CompactMesh& surface, const std::vector<Point>& places,
                   const CrossingLines& lines, int triangle, std::vector<TrianglePart>& parts) {
   const MeshTriangle& corners = surface.getTriangles()[triangle];
   Splitter splitter(corners, lines, triangle);
-  if (!splitter.triangulate(Frame(corners, places))) return false;
-  splitter.addParts(parts);
-  return true;
+  return splitter.triangulate(Frame(corners, places)) && splitter.addParts(parts);
 }
 
 }  // namespace krGeom

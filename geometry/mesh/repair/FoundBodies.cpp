@@ -1,0 +1,339 @@
+#include "geometry/mesh/repair/FoundBodies.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <functional>
+#include <map>
+#include <numeric>
+#include <optional>
+#include <span>
+
+#include "geometry/mesh/elements/JoinedSets.h"
+#include "geometry/mesh/repair/CrossingLines.h"
+#include "geometry/space/TouchingBoxes.h"
+#include "krLinear/operations.h"
+
+namespace krGeom {
+namespace {
+
+using krLinear::Point;
+using krLinear::Range3d;
+using krLinear::Vector;
+
+constexpr double kNearlyAll = 0.98;  // of a surface
+
+class BodyFinder {
+ public:
+  explicit BodyFinder(GrownPieces& pieces) : m_pieces(pieces) {
+    growBySize();
+    findLines();
+  }
+
+  FoundBodies find();
+  bool hasTouchingBodies() const;
+
+ private:
+  void growBySize();
+  void findLines();
+  std::vector<std::pair<int, int>> findTwins() const;
+  bool isInSheet(int piece) const;
+  bool canBeFilled(int cavity) const;
+  int findAround(int piece) const;
+  std::vector<std::array<Point, 2>> findSamples(int piece) const;
+  std::array<double, 2> findShares(int piece, int other) const;
+  // Within alone, a plug that fits would have its socket; beyond alone, the bowl of an ashtray
+  // would be solid.
+  bool liesMostlyIn(int piece, int other) const {
+    const auto [within, beyond] = findShares(piece, other);
+    return within + beyond > 1.2;
+  }
+  bool isHollowTurned(int shell) const;
+  void turn(int piece, FoundBodies& found, std::vector<bool>& isInsideOut) const;
+  void shareCavities();
+  void sort(std::vector<std::pair<int, int>>& touching);
+
+  GrownPieces& m_pieces;
+  std::vector<int> m_bySize;  // the largest first
+  std::vector<std::pair<int, int>> m_touching, m_twins;
+  std::vector<bool> m_isCut;  // by others
+  std::optional<CrossingLines> m_lines;
+};
+
+// All become larger, smaller ones more, so that one that lies flush in a side of another comes out
+// of it.
+void BodyFinder::growBySize() {
+  const int n = m_pieces.size();
+  m_bySize.resize(n);
+  std::iota(m_bySize.begin(), m_bySize.end(), 0);
+  std::ranges::stable_sort(m_bySize, std::greater<>(),
+                           [this](int i) { return std::abs(m_pieces[i].volume); });
+  std::vector<double> shares(n);
+  for (int k = 0; k < n; ++k) {
+    const GrownPieces::Piece& piece = m_pieces[m_bySize[k]];
+    const double place = double(k + 1) / n;
+    shares[m_bySize[k]] = piece.isBody ? std::copysign((1 + place) / 2, piece.volume) : place / 4;
+  }
+  m_pieces.grow(shares);
+}
+
+// Between two bodies, and between one that is inside out and anything. That takes hardly any time
+// where these are apart.
+void BodyFinder::findLines() {
+  const int n = m_pieces.size();
+  const CompactMesh& surface = m_pieces.surface();
+  const auto isInsideOut = [this](int i) { return m_pieces[i].isTool(); };
+  const bool isAnyInsideOut = std::ranges::any_of(m_bySize, isInsideOut);
+  std::vector<Range3d> boxes(n), others(n);
+  for (int i = 0; i < n; ++i) {
+    if (m_pieces[i].isBody || isAnyInsideOut) boxes[i] = m_pieces[i].box;
+  }
+  forEachTouchingPair(boxes, [&](int i, int k) {
+    if ((m_pieces[i].isBody && m_pieces[k].isBody) || isInsideOut(i) || isInsideOut(k))
+      others[i].unite(boxes[k]), others[k].unite(boxes[i]);
+  });
+  BitVector isWanted(surface.getNumTriangles());
+  for (int t = 0; t < isWanted.size(); ++t) {
+    const Range3d& other = others[m_pieces.pieceOf(t)];
+    if (other.isUnbounded()) continue;
+    const MeshTriangle& corners = surface.getTriangles()[t];
+    Range3d box(m_pieces.places()[corners[0]]);
+    for (const int v : corners.vertices) box.include(m_pieces.places()[v]);
+    if (box.intersects(other)) isWanted.setBit(t);
+  }
+  m_lines.emplace(surface, m_pieces.places(), isWanted);
+  m_isCut.assign(n, false);
+  for (const CrossingLines::Line& line : m_lines->lines()) {
+    const int i = m_pieces.pieceOf(line.triangles[0]), k = m_pieces.pieceOf(line.triangles[1]);
+    if (i == k) continue;
+    m_isCut[i] = m_isCut[k] = true;
+    if (m_pieces[i].isBody && m_pieces[k].isBody)
+      m_touching.emplace_back(std::min(i, k), std::max(i, k));
+  }
+  m_twins = findTwins();
+  m_touching.insert(m_touching.end(), m_twins.begin(), m_twins.end());
+  std::ranges::sort(m_touching);
+  m_touching.erase(std::ranges::unique(m_touching).begin(), m_touching.end());
+  for (const auto& [i, k] : m_twins) m_isCut[i] = m_isCut[k] = true;
+}
+
+// Evenly over its surface, each place just within and just beyond.
+std::vector<std::array<Point, 2>> BodyFinder::findSamples(int piece) const {
+  constexpr int kSamples = 100;       // 20 take the handle of a pan for a hole
+  constexpr double kBeside = 1.5e-6;  // some times the way that pieces grow
+  const double beside =
+      std::copysign(kBeside * meshReach(m_pieces.surface()), m_pieces[piece].volume);
+  std::vector<std::array<Point, 2>> samples;
+  double passed = 0;  // of the surface, in samples
+  for (const int t : m_pieces[piece].triangles) {
+    const MeshTriangle& corners = m_pieces.surface().getTriangles()[t];
+    const auto at = [&](int k) { return m_pieces.places()[corners[k]]; };
+    const Vector twiceArea = cross(at(1) - at(0), at(2) - at(0));
+    passed += kSamples * twiceArea.length() / (2 * m_pieces[piece].area);
+    while (double(samples.size()) + 0.5 < passed) {
+      double u = std::fmod(double(samples.size()) * 0.7548776662, 1);
+      double v = std::fmod(double(samples.size()) * 0.5698402910, 1);
+      if (u + v > 1) u = 1 - u, v = 1 - v;
+      const Point p = at(0) + (at(1) - at(0)) * u + (at(2) - at(0)) * v;
+      const Vector outwards = twiceArea * (beside / twiceArea.length());
+      samples.push_back({p - outwards, p + outwards});
+    }
+  }
+  return samples;
+}
+
+// The shares of the piece's surface that lie in the other one: what is just within, and beyond.
+std::array<double, 2> BodyFinder::findShares(int piece, int other) const {
+  constexpr std::size_t kStride = 37, kEnough = 20;  // to tell that it lies elsewhere
+  const int sign = m_pieces[other].isTool() ? -1 : 1;
+  const std::vector<std::array<Point, 2>> samples = findSamples(piece);
+  std::array<double, 2> shares{};
+  for (std::size_t i = 0; i < samples.size(); ++i) {
+    if (i == kEnough && shares[0] + shares[1] == 0) break;
+    for (const int side : {0, 1}) {
+      const Point& p = samples[i * kStride % samples.size()][side];
+      if (m_pieces[other].box.contains(p) && sign * m_pieces.windingOf(other, p) > 0)
+        shares[side] += 1. / double(samples.size());
+    }
+  }
+  return shares;
+}
+
+// The smallest larger piece in which it mostly lies, or -1.
+int BodyFinder::findAround(int piece) const {
+  const double volume = std::abs(m_pieces[piece].volume);
+  for (auto at = m_bySize.rbegin(); at != m_bySize.rend(); ++at) {
+    const GrownPieces::Piece& other = m_pieces[*at];
+    if (*at == piece || !other.isBody || std::abs(other.volume) < volume * (1 + 1e-9) ||
+        !other.box.intersects(m_pieces[piece].box))
+      continue;
+    if (liesMostlyIn(piece, *at)) return *at;
+  }
+  return -1;
+}
+
+// One that is nearly closed, so it has a cavity there.
+bool BodyFinder::isInSheet(int piece) const {
+  return std::ranges::any_of(m_bySize, [&](int i) {
+    return !m_pieces[i].isBody && m_pieces[i].box.contains(m_pieces[piece].box) &&
+           liesMostlyIn(piece, i);
+  });
+}
+
+// Where nothing crosses a cavity, something can only fill it that crosses the body around it.
+bool BodyFinder::canBeFilled(int cavity) const {
+  if (m_isCut[cavity]) return true;
+  int numAround = 0;
+  for (int i = 0; i < m_pieces.size(); ++i)
+    numAround +=
+        i != cavity && m_pieces[i].isBody && m_pieces[i].box.contains(m_pieces[cavity].box);
+  return numAround > 1;
+}
+
+// Of bodies in one place each with the next one: as one of them grows into the other, they don't
+// cross.
+std::vector<std::pair<int, int>> BodyFinder::findTwins() const {
+  const double margin = 2e-6 * meshReach(m_pieces.surface());  // more than rounding and growing
+  std::vector<Range3d> lowCorners(m_pieces.size());
+  for (int i = 0; i < m_pieces.size(); ++i) {
+    if (m_pieces[i].isBody) lowCorners[i] = grown(Range3d(m_pieces[i].box.min), margin);
+  }
+  std::vector<std::pair<int, int>> twins;
+  forEachTouchingPair(lowCorners, [&](int i, int k) {
+    const GrownPieces::Piece &a = m_pieces[i], &b = m_pieces[k];
+    if (std::abs(a.volume - b.volume) <= margin * a.area && a.box.contains(b.box, margin) &&
+        b.box.contains(a.box, margin) && findShares(i, k)[0] > kNearlyAll)
+      twins.emplace_back(i, k);
+  });
+  return twins;
+}
+
+// A hollow part of which only the walls are inside out, but not what stands in there: that would be
+// lost, as if it lay in a solid body. In a room, to be seen from inside, no body fills so much and
+// has all the others in it.
+bool BodyFinder::isHollowTurned(int shell) const {
+  constexpr double kLeastFilled = 0.2;
+  std::vector<int> inner;
+  for (const int i : m_bySize) {
+    if (i != shell && m_pieces[i].isBody && m_pieces[shell].box.contains(m_pieces[i].box))
+      inner.push_back(i);
+  }
+  const auto isFacingOut = [this](int i) { return m_pieces[i].volume > 0; };
+  return inner.size() > 1 && isFacingOut(inner[0]) &&
+         m_pieces[inner[0]].volume > -kLeastFilled * m_pieces[shell].volume &&
+         std::any_of(inner.begin() + 1, inner.end(), isFacingOut) &&
+         std::all_of(inner.begin() + 1, inner.end(),
+                     [&](int i) { return liesMostlyIn(i, inner[0]); });
+}
+
+// The larger ones first, so that it is known how what lies around a piece is wound.
+FoundBodies BodyFinder::find() {
+  const int n = m_pieces.size();
+  FoundBodies found{std::vector<bool>(n), m_touching};
+  std::vector<bool> isInsideOut(n), isToStay(n);
+  for (int i = 0; i < n; ++i) isInsideOut[i] = m_pieces[i].isTool();
+  for (const int i : m_bySize) {
+    if (!isInsideOut[i]) continue;
+    const int around = canBeFilled(i) ? findAround(i) : -1;
+    if (around >= 0 && !isInsideOut[around])
+      m_pieces[i].owner = around;
+    else if ((m_isCut[i] && !isInSheet(i)) || isHollowTurned(i))
+      turn(i, found, isInsideOut);
+    else
+      isToStay[i] = true;
+  }
+  if (std::ranges::count(found.isToTurn, true) > 0) return found;
+  for (int i = 0; i < n; ++i) m_pieces[i].isBody = m_pieces[i].isBody && !isToStay[i];
+  shareCavities();
+  sort(found.touching);
+  return found;
+}
+
+// Hollow bodies in one place have a cavity each.
+void BodyFinder::shareCavities() {
+  for (const auto& [i, k] : m_twins) {
+    const int owner = m_pieces[i].owner;
+    if (owner < 0 || owner != m_pieces[k].owner) continue;
+    for (const auto& [a, b] : m_twins)
+      if (a == owner || b == owner) m_pieces[k].owner = a == owner ? b : a;
+  }
+}
+
+// With what lies in it, but for bodies that stand in its walls, flush with them.
+void BodyFinder::turn(int piece, FoundBodies& found, std::vector<bool>& isInsideOut) const {
+  const auto turnsWithIt = [&](int i) {
+    if (!m_pieces[i].isBody || !m_pieces[piece].box.contains(m_pieces[i].box.mid()) ||
+        std::abs(m_pieces[i].volume) > (1 - 1e-9) * std::abs(m_pieces[piece].volume))
+      return false;
+    const auto [within, beyond] = findShares(i, piece);
+    return within > kNearlyAll && beyond > 0.5;
+  };
+  for (int i = 0; i < m_pieces.size(); ++i) {
+    if (i != piece && !turnsWithIt(i)) continue;
+    found.isToTurn[i] = !found.isToTurn[i];
+    isInsideOut[i] = !isInsideOut[i];
+  }
+}
+
+void BodyFinder::sort(std::vector<std::pair<int, int>>& touching) {
+  std::vector<std::vector<int>> cavities(m_pieces.size());
+  for (const int i : m_bySize) {
+    if (m_pieces[i].owner >= 0) cavities[m_pieces[i].owner].push_back(i);
+  }
+  std::vector<int> order, others;
+  for (const int i : m_bySize) {
+    if (m_pieces[i].owner >= 0) continue;
+    (cavities[i].empty() ? others : order).push_back(i);
+    order.insert(order.end(), cavities[i].begin(), cavities[i].end());
+  }
+  order.insert(order.end(), others.begin(), others.end());
+  std::vector<int> numbers(order.size());
+  for (std::size_t i = 0; i < order.size(); ++i) numbers[order[i]] = int(i);
+  for (auto& [i, k] : touching) i = numbers[i], k = numbers[k];
+  m_pieces.sort(order);
+}
+
+// What they have in common is bounded by the lines between them. Where they share just an edge or a
+// corner, these enclose hardly any area.
+bool BodyFinder::hasTouchingBodies() const {
+  const double narrow =
+      1e-5 * meshReach(m_pieces.surface());        // some times wider than two that have grown
+  JoinedSets loops;                                // of points
+  std::map<int, std::pair<Vector, double>> areas;  // doubled, and the lengths around them
+  const auto pieceAt = [this](const CrossingLines::Line& line, int i) {
+    return m_pieces.pieceOf(line.triangles[i]);
+  };
+  const auto areBodies = [&](const CrossingLines::Line& line) {
+    return pieceAt(line, 0) != pieceAt(line, 1) && m_pieces[pieceAt(line, 0)].isBody &&
+           m_pieces[pieceAt(line, 1)].isBody;
+  };
+  const auto placeOf = [this](int point) {
+    return m_lines->placeOf(point, [this](int vertex) { return m_pieces.places()[vertex]; });
+  };
+  for (const CrossingLines::Line& line : m_lines->lines())
+    if (areBodies(line)) loops.join(line.points[0], line.points[1]);
+  for (const CrossingLines::Line& line : m_lines->lines()) {
+    if (!areBodies(line)) continue;
+    const int first = loops.find(line.points[0]);
+    const Vector from = placeOf(line.points[0]) - placeOf(first),
+                 to = placeOf(line.points[1]) - placeOf(first);
+    auto& [area, length] = areas[first];
+    area += cross(from, to) * (pieceAt(line, 0) < pieceAt(line, 1) ? 1. : -1.);
+    length += (to - from).length();
+  }
+  const auto isWide = [&](const auto& loop) {
+    return loop.second.first.length() > narrow * loop.second.second;
+  };
+  return std::ranges::any_of(areas, isWide) || !m_twins.empty();
+}
+
+}  // namespace
+
+FoundBodies findBodies(GrownPieces& pieces) { return BodyFinder(pieces).find(); }
+
+bool meshHasTouchingBodies(const CompactMesh& mesh) {
+  GrownPieces pieces(mesh, MeshPieces(mesh, MeshSeams::kSeams));
+  return BodyFinder(pieces).hasTouchingBodies();
+}
+
+}  // namespace krGeom

@@ -1,0 +1,28 @@
+#pragma once
+
+#include <utility>
+#include <vector>
+
+#include "geometry/mesh/repair/GrownPieces.h"
+#include "krGeom/CompactMesh.h"
+
+namespace krGeom {
+
+// What the bodies of a mesh from a file mean to each other. Their order means nothing there, and
+// there are no tools: what is inside out is a cavity of the smallest body in which it mostly lies,
+// and takes away from no other, or was wound wrongly.
+struct FoundBodies {
+  std::vector<bool> isToTurn;                 // pieces; if there are any, all else is left open
+  std::vector<std::pair<int, int>> touching;  // bodies that cross or touch, or are in one place
+};
+
+// Brings the pieces into an order that suits how they are united: what is hollow, each with its
+// cavities, which it owns, then all others. What is inside out though nothing crosses it, as a room
+// that is to be seen from inside, becomes a sheet. The pieces grow for that.
+FoundBodies findBodies(GrownPieces& pieces);
+
+// Whether bodies have more in common than an edge, so that uniting makes them one: sides that lie
+// on each other, or their whole place.
+bool meshHasTouchingBodies(const CompactMesh& mesh);
+
+}  // namespace krGeom

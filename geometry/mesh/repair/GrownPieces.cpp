@@ -1,0 +1,192 @@
+#include "geometry/mesh/repair/GrownPieces.h"
+
+#include <algorithm>
+#include <cmath>
+#include <span>
+
+#include "geometry/mesh/connectivity/MeshAdjacency.h"
+#include "geometry/mesh/elements/TriangleEdges.h"
+#include "geometry/plane/TriangulatePolygon.h"
+#include "krLinear/operations.h"
+
+namespace krGeom {
+namespace {
+
+using krLinear::Normal;
+using krLinear::Point;
+using krLinear::Vector;
+
+// The place at given distances from several planes through the origin, by least squares.
+class PlaceBesidePlanes {
+ public:
+  void add(const Vector& normal, double distance) {
+    for (int i = 0; i < 3; ++i) m_columns[i] += normal * normal[i];
+    m_sum += normal * distance;
+    m_farthest = std::max(m_farthest, std::abs(distance));
+    ++m_numPlanes;
+  }
+  Vector find() const {
+    constexpr double kPull = 1e-4;  // towards the origin, where the planes leave it free
+    constexpr double kMost = 4;     // times the largest distance, at sharp corners
+    Vector c[3];
+    for (int i = 0; i < 3; ++i) c[i] = m_columns[i], c[i][i] += kPull * m_numPlanes;
+    const double determinant = c[0] * cross(c[1], c[2]);
+    if (!(determinant > 0)) return {};
+    const Vector way =
+        Vector(m_sum * cross(c[1], c[2]), c[0] * cross(m_sum, c[2]), c[0] * cross(c[1], m_sum)) /
+        determinant;
+    const double length = way.length(), most = kMost * m_farthest;
+    return length > most ? way * (most / length) : way;
+  }
+
+ private:
+  Vector m_columns[3], m_sum;
+  double m_farthest = 0;
+  int m_numPlanes = 0;
+};
+
+CompactMesh makeSurface(const CompactMesh& mesh, const MeshPieces& pieces) {
+  std::vector<int> numbers(3 * mesh.getNumTriangles(), -1), vertices;
+  CompactMesh surface;
+  surface.resizeTriangleArray(mesh.getNumTriangles());
+  for (int corner = 0; corner < int(numbers.size()); ++corner) {
+    int& number = numbers[pieces.fanOf(corner)];
+    if (number < 0)
+      number = int(vertices.size()), vertices.push_back(mesh.getTrianglesRaw()[corner]);
+    surface.getTrianglesRaw()[corner] = number;
+  }
+  surface.resizeVertexArray(int(vertices.size()));
+  for (std::size_t i = 0; i < vertices.size(); ++i)
+    surface.getVertices()[i] = mesh.getVertices()[vertices[i]];
+  return surface;
+}
+
+}  // namespace
+
+double meshReach(const CompactMesh& mesh) {
+  float reach = 0;
+  for (int i = 0; i < 3 * mesh.getNumVertices(); ++i)
+    reach = std::max(reach, std::abs(mesh.getVerticesRaw()[i]));
+  return reach;
+}
+
+GrownPieces::GrownPieces(const CompactMesh& mesh, const MeshPieces& pieces)
+    : m_surface(makeSurface(mesh, pieces)), m_pieces(pieces.size()) {
+  constexpr double kThin = 1.5e-6;  // less would go when what is short does
+  meshTriAdjTris(m_surface, m_neighbours);
+  for (int t = 0; t < m_surface.getNumTriangles(); ++t) {
+    m_pieceOf.append(pieces(t));
+    addToPiece(t);
+  }
+  const double thin = kThin * meshReach(m_surface);
+  for (Piece& piece : m_pieces)
+    piece.isBody = piece.isBody && std::abs(piece.volume) > thin * piece.area;
+  for (int v = 0; v < m_surface.getNumVertices(); ++v)
+    m_places.push_back(m_surface.getVertices()[v].asPoint());
+  findBoxes();
+}
+
+void GrownPieces::findBoxes() {
+  for (Piece& piece : m_pieces) {
+    piece.box.set(m_places[m_surface.getTriangles()[piece.triangles[0]][0]]);
+    for (const int t : piece.triangles) {
+      for (const int v : m_surface.getTriangles()[t].vertices) piece.box.include(m_places[v]);
+    }
+  }
+}
+
+void GrownPieces::addToPiece(int t) {
+  Piece& piece = m_pieces[m_pieceOf[t]];
+  piece.triangles.push_back(t);
+  const auto corner = [&](int t, int i) {
+    return m_surface.getVertices()[m_surface.getTriangles()[t][i]].asPoint();
+  };
+  const Point first = corner(piece.triangles[0], 0);
+  const Vector twiceArea = cross(corner(t, 1) - corner(t, 0), corner(t, 2) - corner(t, 0));
+  piece.area += twiceArea.length() / 2;
+  piece.volume += (corner(t, 0) - first) * twiceArea / 6;
+  piece.isBody = piece.isBody && isInClosedSurface(t);
+}
+
+// Whether it has one neighbour at each edge, wound alike.
+bool GrownPieces::isInClosedSurface(int t) const {
+  const std::span neighbours(m_neighbours.triIndices(t), m_neighbours.numTris(t));
+  const MeshTriangle& own = m_surface.getTriangles()[t];
+  const auto isClosedAt = [&](int i) {
+    return std::ranges::any_of(neighbours, [&](int other) {
+      return findDirectedEdge(m_surface.getTriangles()[other], own[nextCorner(i)], own[i]) >= 0;
+    });
+  };
+  return neighbours.size() == 3 && isClosedAt(0) && isClosedAt(1) && isClosedAt(2);
+}
+
+void GrownPieces::sort(const std::vector<int>& order) {
+  std::vector<Piece> pieces;
+  for (const int i : order) {
+    for (const int t : m_pieces[i].triangles) m_pieceOf[t] = int(pieces.size());
+    pieces.push_back(std::move(m_pieces[i]));
+  }
+  std::vector<int> numbers(order.size());
+  for (std::size_t i = 0; i < order.size(); ++i) numbers[order[i]] = int(i);
+  for (Piece& piece : pieces)
+    if (piece.owner >= 0) piece.owner = numbers[piece.owner];
+  m_pieces.swap(pieces);
+}
+
+// Floats tell 6e-8 of the reach, and places in them are off by half of that in each direction. So
+// two flush sides are up to three such steps apart, once they were turned. Each vertex also moves a
+// little by itself, lest the triangles of one flat side seem to cross.
+void GrownPieces::grow(const std::vector<double>& shares, double noise) {
+  constexpr double kWay = 3e-7, kOwnWay = 3e-11;
+  double farthest = 1;
+  for (const double share : shares) farthest = std::max(farthest, std::abs(share));
+  const BitVector border = meshBorderEdges(m_surface, m_neighbours);
+  std::vector<PlaceBesidePlanes> planes(m_surface.getNumVertices());
+  for (int t = 0; t < m_surface.getNumTriangles(); ++t) {
+    const MeshTriangle& triangle = m_surface.getTriangles()[t];
+    const auto corner = [&](int i) { return m_surface.getVertices()[triangle[i]].asPoint(); };
+    const Normal normal = triNormal(corner(0), corner(1), corner(2), false);
+    if (!normal.isValid()) continue;
+    for (int i = 0; i < 3; ++i) {
+      planes[triangle[i]].add(normal, shares[m_pieceOf[t]]);
+      if (!border.isBitSet(3 * t + i)) continue;
+      const Normal inwards(cross(normal, corner(nextCorner(i)) - corner(i)));
+      for (const int v : {triangle[i], triangle[nextCorner(i)]}) planes[v].add(inwards, farthest);
+    }
+  }
+  const double reach = meshReach(m_surface);
+  const auto next = [this] { return m_random() / 2147483648.0 - 1; };
+  m_places.clear();
+  for (const PlaceBesidePlanes& beside : planes) {
+    const double x = next(), y = next();
+    m_places.push_back(m_surface.getVertices()[m_places.size()].asPoint() +
+                       (beside.find() * kWay + Vector(x, y, next()) * (kOwnWay * noise)) * reach);
+  }
+  findBoxes();
+}
+
+// A line from there leaves the piece that much more often than it enters it. It runs askew to the
+// sides that usual shapes have.
+int GrownPieces::windingOf(int piece, const Point& p, int before) const {
+  constexpr double kSkewX = 0.313, kSkewY = 0.219;  // for each step along z
+  int winding = 0;
+  for (const int t : m_pieces[piece].triangles) {
+    Vector corners[3];
+    for (int i = 0; i < 3; ++i) {
+      const Vector v = m_places[m_surface.getTriangles()[t][i]] - p;
+      corners[i] = Vector(v.x - kSkewX * v.z, v.y - kSkewY * v.z, v.z);
+    }
+    const auto& [a, b, c] = corners;
+    const double first = b.x * c.y - b.y * c.x, second = c.x * a.y - c.y * a.x,
+                 third = a.x * b.y - a.y * b.x, sum = first + second + third;
+    if (t == before) {
+      if (sum < 0) --winding;  // the line begins behind it
+    } else if ((first > 0) == (second > 0) && (second > 0) == (third > 0) &&
+               (first * a.z + second * b.z + third * c.z) * sum > 0) {
+      winding += sum > 0 ? 1 : -1;
+    }
+  }
+  return winding;
+}
+
+}  // namespace krGeom

@@ -1,0 +1,713 @@
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <memory>
+#include <random>
+#include <set>
+#include <vector>
+
+#include "geometry/mesh/TestMeshes.h"
+#include "geometry/mesh/connectivity/MeshCharacteristics.h"
+#include "geometry/mesh/editing/MeshConcatenate.h"
+#include "geometry/mesh/editing/MeshOffset.h"
+#include "geometry/mesh/editing/MeshWinding.h"
+#include "geometry/mesh/elements/MeshCache.h"
+#include "geometry/mesh/making/MeshPrimitives.h"
+#include "geometry/mesh/making/MeshRoundSolids.h"
+#include "geometry/mesh/repair/MeshUnite.h"
+#include "geometry/mesh/repair/TestBodies.h"
+
+namespace krGeom {
+namespace {
+
+using namespace test;
+
+CompactMesh makeBalls(double distance, int numSegments, float secondRadius = 4) {
+  CompactMesh balls[2];
+  kr::list<MeshPlacement> placements;
+  for (const int i : {0, 1}) {
+    constructSphere(krLinear::Point(i * distance, i * 0.01, i * 0.02), i == 0 ? 4 : secondRadius,
+                    numSegments, balls[i]);
+    placements.append(MeshPlacement());
+    placements.back().mesh = &balls[i];
+  }
+  CompactMesh mesh;
+  meshConcatenate(mesh, placements, nullptr, nullptr);
+  return mesh;
+}
+
+bool needsRepair(CompactMesh& mesh) {
+  MeshRepair repair(mesh);
+  repair.checkSelfIntersection(true);
+  return repair.needsRepair();
+}
+
+TEST(MeshUnite, BodiesThatCrossBecomeOne) {
+  const struct {
+    const char* name;
+    CompactMesh mesh;
+    double volume;
+  } cases[] = {
+      {"at their corners", makeBoxes({{{2, 2, 2}, {0, 0, 0}}, {{2, 2, 2}, {1, 1, 1}}}), 15},
+      {"a thin plate right through",
+       makeBoxes({{{3, 3, 3}, {0, 0, 0}}, {{5, 5, 0.01}, {-1, -1, 1}}}), 27.16},
+      {"turned", makeBoxes({{{2, 2, 2}, {-1, -1, 0}}, {{2, 2, 4}, {-1, -1, -1}, M_PI / 4}}),
+       24 - 16 * std::tan(M_PI / 8)},
+      {"with sides in one plane", makeBoxes({{{3, 3, 3}, {0, 0, 0}}, {{3, 1, 3}, {1, 1, 0}}}), 30},
+      {"side by side", makeBoxes({{{3, 3, 3}, {0, 0, 0}}, {{2, 2, 2}, {3, 0.5, 0.5}}}), 35},
+      {"flush in a side", makeBoxes({{{3, 3, 3}, {0, 0, 0}}, {{1, 1, 1}, {1, 1, 2}}}), 27},
+      {"one inside out", makeBoxes({{{2, 2, 2}, {0, 0, 0}}, {{2, 2, 2}, {1, 1, 1}, 0, true}}), 15},
+      {"a hollow one inside out",
+       makeBoxes({{{4, 4, 4}, {0, 0, 0}, 0, true}, {{1, 1, 1}, {1, 1, 1}}, {{2, 2, 2}, {3, 3, 3}}}),
+       70},
+      {"a bar through a hollow one that fills its cavity",
+       makeBoxes(
+           {{{4, 4, 4}, {0, 0, 0}}, {{1, 1, 1}, {1, 1, 1}, 0, true}, {{2, 2, 6}, {0.5, 0.5, 0.5}}}),
+       74},
+      {"a rung that is inside out, let in between two posts",
+       makeBoxes(
+           {{{4, 4, 40}, {0, 0, 0}}, {{4, 4, 40}, {36, 0, 0}}, {{36, 2, 2}, {2, 1, 9}, 0, true}}),
+       1408},
+      {"one inside out that only touches",
+       makeBoxes({{{3, 3, 3}, {0, 0, 0}}, {{2, 2, 2}, {3, 0.5, 0.5}, 0, true}}), 35},
+      {"a hollow one with a boss in its wall and a foot, mirrored",
+       makeBoxes({{{4, 4, 4}, {0, 0, 0}, 0, true},
+                  {{2, 2, 2}, {1, 1, 1}},
+                  {{1, 1, 1.5}, {1.5, 1.5, 0.5}, 0, true},
+                  {{1, 1, 1}, {0, 0, -1}, 0, true}}),
+       58},
+      {"in a cavity, a bar that stands in its wall",
+       makeBoxes(
+           {{{5, 5, 5}, {0, 0, 0}}, {{3, 3, 3}, {1, 1, 1}, 0, true}, {{1, 1, 2}, {2, 2, 0.5}}}),
+       99.5},
+      {"the same, the bar inside out",
+       makeBoxes({{{5, 5, 5}, {0, 0, 0}},
+                  {{3, 3, 3}, {1, 1, 1}, 0, true},
+                  {{1, 1, 2}, {2, 2, 0.5}, 0, true}}),
+       99.5},
+  };
+  for (const auto& [name, input, volume] : cases) {
+    CompactMesh mesh = input;
+    EXPECT_TRUE(repairAll(mesh)) << name;
+    EXPECT_EQ(countHoles(mesh), 0) << name;
+    EXPECT_NEAR(volumeOf(mesh), volume, 1e-4) << name;
+  }
+}
+
+// Rounding makes them cross a little, before and after.
+TEST(MeshUnite, TurnedBodiesThatTouchAreRepaired) {
+  for (double angle = 0; angle < 1.5; angle += 0.1) {
+    CompactMesh mesh = makeBoxes({{{3, 3, 3}, {0, 0, 0}, angle},
+                                  {{2, 2, 2}, {3, 0.5, 0.5}, angle},
+                                  {{2, 2, 2}, {1, 3, 2}, angle},
+                                  {{1, 3, 3}, {1, 3, -6}, angle},
+                                  {{2, 2, 1}, {0, 1, -5}, angle}});
+    EXPECT_TRUE(repairAll(mesh)) << angle;
+    EXPECT_EQ(countHoles(mesh), 0) << angle;
+    EXPECT_NEAR(volumeOf(mesh), 56, 1e-4) << angle;
+  }
+}
+
+// Rounding lets them sink in, or not.
+TEST(MeshUnite, TurnedBodiesThatLieFlushInOthersCountOnce) {
+  for (double angle = 0; angle < 1.5; angle += 0.05) {
+    const Box solid = {{3, 3, 3}, {5, 0, 0}, angle}, cavity = {{1, 1, 1}, {6, 1, 1}, angle, true};
+    const Box pad = {{1, 1, 1}, {6, 2, 1}, angle};
+    const Box inPad = {{0.5, 0.5, 0.5}, {6.25, 2.25, 1.25}, angle, true};
+    const struct {
+      const char* name;
+      CompactMesh mesh;
+      double volume;
+    } cases[] = {
+        {"in a side", makeBoxes({solid, pad}), 27},
+        {"in one that lies so in a third",
+         makeBoxes({solid, {{2, 2, 2}, {5.5, 1, 0.5}, angle}, pad}), 27},
+        {"the same twice", makeBoxes({solid, solid}), 27},
+        {"in the wall of a cavity",
+         makeBoxes({solid, cavity, {{0.5, 0.5, 0.5}, {6.25, 2, 1.25}, angle}}), 26},
+        {"a hollow one", makeBoxes({solid, pad, inPad}), 27},
+        {"two hollow ones in one place", makeBoxes({solid, solid, cavity, cavity}), 26},
+        {"a hollow one and a solid one in one place", makeBoxes({solid, cavity, solid}), 27},
+        {"in a socket, a plug that doesn't reach its end",
+         makeBoxes({{{3, 3, 3}, {5, 0, 0}, angle},
+                    {{1, 2, 1}, {6, 1, 1}, angle, true},
+                    {{0.5, 1, 0.5}, {6.25, 2, 1.25}, angle}}),
+         25.25},
+    };
+    for (const auto& [name, input, volume] : cases) {
+      CompactMesh mesh = input;
+      bool isRepaired = false;
+      MeshRepair repair(mesh);
+      repair.checkSelfIntersection(true);
+      repair.repairAll(&isRepaired);
+      EXPECT_TRUE(isRepaired) << name << ' ' << angle;
+      EXPECT_NEAR(volumeOf(mesh), volume, 1e-4) << name << ' ' << angle;
+    }
+  }
+}
+
+// In the order in which one models them.
+TEST(MeshUnite, ToolsTakeAwayFromAllBeforeThem) {
+  const struct {
+    const char* name;
+    CompactMesh mesh;
+    double volume;
+  } cases[] = {
+      {"a pocket that ends flush in the surface",
+       makeBoxes({{{40, 30, 20}, {0, 0, 0}}, {{8, 8, 8}, {16, 11, 12}, 0, true}}), 24000 - 512},
+      {"a drill that is longer than its plate is thick",
+       makeBoxes({{{10, 10, 1}, {0, 0, 0}}, {{2, 2, 40}, {4, 4, -20}, 0, true}}), 96},
+      {"a bore through a wheel and its hub",
+       makeBoxes({{{20, 20, 2}, {-10, -10, 0}},
+                  {{6, 6, 6}, {-3, -3, -2}},
+                  {{2, 2, 6}, {-1, -1, -2}, 0, true}}),
+       800 + 36 * 4 - 24},
+      {"a pocket that comes out with an edge only",
+       makeBoxes({{{4, 4, 4}, {-3, -2, -1}}, {{2, 2, 2}, {-1, -1, 0}, M_PI / 4, true}}),
+       64 - 8 + 2 * std::pow(std::sqrt(2) - 1, 2)},
+      {"a bolt in a hole that was drawn beyond the surface",
+       makeBoxes({{{10, 10, 10}, {0, 0, 0}},
+                  {{4, 4, 7}, {3, 3, 5}, 0, true},
+                  {{3, 3, 15}, {3.5, 3.5, 5}}}),
+       1055},
+      {"a wheel on an axle that is larger than it",
+       makeBoxes({{{6, 6, 1}, {-3, -3, 0}},
+                  {{4, 4, 2}, {-2, -2, -0.5}, 0, true},
+                  {{3, 3, 40}, {-1.5, -1.5, -20}}}),
+       380},
+      {"a hole through a cavity",
+       makeBoxes({{{10, 10, 4}, {0, 0, 0}},
+                  {{6, 6, 2}, {2, 2, 1}, 0, true},
+                  {{4, 4, 4.5}, {3, 3, -0.25}, 0, true}}),
+       296},
+      {"a screw with its head in a wider end of the hole",
+       makeBoxes({{{12, 12, 10}, {0, 0, 0}},
+                  {{4, 4, 11}, {4, 4, -0.5}, 0, true},
+                  {{8, 8, 5.5}, {2, 2, 5}, 0, true},
+                  {{4, 4, 5.5}, {4, 4, 0}},
+                  {{8, 8, 1.5}, {2, 2, 5}}}),
+       1216},
+      {"a tool that lies in nothing, then all of it again",
+       makeBoxes({{{1, 1, 1}, {5, 5, 5}, 0, true}, {{2, 2, 2}, {0, 0, 0}}, {{2, 2, 2}, {0, 0, 0}}}),
+       8},
+  };
+  for (const auto& [name, input, volume] : cases) {
+    for (CompactMesh mesh : {input, addNormals(input)}) {
+      SCOPED_TRACE(testing::Message() << name << (mesh.getNormals() ? ", with normals" : ""));
+      EXPECT_TRUE(meshUniteBodies(mesh));
+      EXPECT_EQ(countHoles(mesh), 0);
+      EXPECT_FALSE(needsRepair(mesh));
+      EXPECT_NEAR(volumeOf(mesh), volume, 1e-4);
+    }
+  }
+}
+
+// The cavity would come before its walls, and be filled.
+TEST(MeshUnite, WhatIsUnitedTwiceStaysAsItIs) {
+  CompactMesh mesh = makeBoxes({{{5, 5, 1}, {0, 0, 0}},
+                                {{5, 1, 5}, {0, 0, 0}},
+                                {{1, 5, 5}, {0, 0, 0}},
+                                {{5, 5, 1}, {0, 0, 4}},
+                                {{5, 1, 5}, {0, 4, 0}},
+                                {{1, 5, 5}, {4, 0, 0}}});
+  for (const int round : {1, 2}) {
+    EXPECT_TRUE(meshUniteBodies(mesh)) << round;
+    EXPECT_NEAR(volumeOf(mesh), 98, 1e-4) << round;
+  }
+}
+
+TEST(MeshUnite, WhatWasThickenedStaysHollow) {
+  for (const double distance : {-1., 1.}) {
+    const CompactMesh box = test::makeBox({10, 10, 10});
+    SimpleMeshCache cache;
+    MeshOffset offset(box, *cache.getOctree(box, 0), *cache.getBoundaries(box),
+                      *cache.getAdjTris(box), distance);
+    const std::unique_ptr<CompactMesh> shell(offset.calculate(true));
+    if (distance < 0) meshReverseWinding(*shell, true);
+    const double volume = distance < 0 ? 12 * 12 * 12 - 1000 : 1000 - 8 * 8 * 8;
+    EXPECT_TRUE(meshUniteBodies(*shell)) << distance;
+    EXPECT_NEAR(volumeOf(*shell), volume, 0.01) << distance;
+  }
+}
+
+// Nothing closes the sheet, so the bodies after it must be told apart without that.
+TEST(MeshUnite, BodiesMayFollowASheet) {
+  CompactMesh mesh = makeStrips({{{9, 0}, {9, 1}}});
+  const CompactMesh boxes = makeBoxes({{{2, 2, 2}, {0, 0, 0}}, {{1, 1, 2}, {0, 0, 0}, 0, true}});
+  const int first = mesh.getNumVertices();
+  mesh.resizeVertexArray(first + boxes.getNumVertices());
+  std::copy_n(boxes.getVertices(), boxes.getNumVertices(), mesh.getVertices() + first);
+  for (int t = 0; t < boxes.getNumTriangles(); ++t) {
+    const MeshTriangle& c = boxes.getTriangles()[t];
+    addTriangles(mesh, {{{first + c[0], first + c[1], first + c[2]}}});
+  }
+  EXPECT_TRUE(meshUniteBodies(mesh));
+  EXPECT_EQ(countHoles(mesh), 1);
+  EXPECT_NEAR(areaOf(mesh), 2 + 24 - 2, 1e-4);
+}
+
+TEST(MeshUnite, TellsIfNothingIsLeft) {
+  for (const Box& box :
+       {Box{{4, 4, 4}, {-1, -1, -1}, 0, true}, Box{{2, 2, 2}, {0, 0, 0}, 0, true}}) {
+    CompactMesh mesh = makeBoxes({{{2, 2, 2}, {0, 0, 0}}, box});
+    EXPECT_FALSE(meshUniteBodies(mesh));
+    EXPECT_EQ(mesh.getNumTriangles(), 0);
+  }
+}
+
+// One has normals, so its corners have three vertices each; the other has none, and gets zeros.
+TEST(MeshUnite, PartsWithAndWithoutNormalsAreCutFromEachOther) {
+  const float size[3][2] = {{0, 10}, {0, 10}, {0, 1}};
+  CompactMesh plate, mesh;
+  constructCuboid(size, plate);
+  CompactMesh drill = makeBoxes({{{2, 2, 3}, {4, 4, -1}, 0, true}});
+  kr::list<MeshPlacement> placements;
+  placements.append({{}, &plate}), placements.append({{}, &drill});
+  meshConcatenate(mesh, placements, nullptr, nullptr);
+  EXPECT_TRUE(meshUniteBodies(mesh));
+  EXPECT_NEAR(volumeOf(mesh), 96, 1e-4);
+}
+
+TEST(MeshUnite, ThinSheetMetalFarFromTheOriginIsUnited) {
+  CompactMesh mesh = makeBoxes({{{1, 1, 0.001}, {100, 0, 0}}, {{0.001, 1, 1}, {100.5, 0, -0.5}}});
+  EXPECT_TRUE(meshUniteBodies(mesh));
+  EXPECT_FALSE(needsRepair(mesh));
+  EXPECT_GT(mesh.getNumTriangles(), 24);
+}
+
+// Half way along the fin of a block its sides change places, so behind that it is inside out.
+TEST(MeshUnite, FinsWhoseSidesChangePlacesDoNotVanish) {
+  const double outline[][2] = {{0, 0},  {10, 0},    {10, 5},  {20, 5.02},
+                               {20, 5}, {10, 5.02}, {10, 10}, {0, 10}};
+  CompactMesh mesh;
+  mesh.resizeVertexArray(16);
+  for (int i = 0; i < 16; ++i)
+    mesh.getVertices()[i].set(outline[i % 8][0], outline[i % 8][1], i / 8 * 10.);
+  for (int i = 0; i < 8; ++i) {
+    const int next = (i + 1) % 8;
+    addTriangles(mesh, {{{i, next, next + 8}}, {{i, next + 8, i + 8}}});
+  }
+  const int cap[][3] = {{0, 1, 2}, {0, 2, 5}, {0, 5, 6}, {0, 6, 7}, {2, 3, 4}, {2, 4, 5}};
+  for (const auto& [a, b, c] : cap) addTriangles(mesh, {{{b, a, c}}, {{a + 8, b + 8, c + 8}}});
+  const double area = areaOf(mesh);
+  CompactMesh found = mesh;
+  EXPECT_FALSE(meshUniteBodies(mesh));
+  EXPECT_NEAR(areaOf(mesh), area, 1e-3);
+  EXPECT_FALSE(repairAll(found));
+  EXPECT_NEAR(areaOf(found), area, 1e-3);
+}
+
+// A socket that ends flush stands out a little by rounding or not.
+TEST(MeshUnite, TurnedSocketsStayOpen) {
+  for (const float out : {0, 2}) {
+    for (double angle = 0; angle < 1.5; angle += 0.1) {
+      CompactMesh mesh = makeBoxes(
+          {{{40, 30, 20}, {0, 0, 0}, angle}, {{8 + out, 8, 8}, {32, 11, 12}, angle, true}});
+      EXPECT_TRUE(meshUniteBodies(mesh)) << angle;
+      EXPECT_EQ(countHoles(mesh), 0) << angle;
+      EXPECT_NEAR(volumeOf(mesh), 24000 - 512, 0.01) << angle;
+    }
+  }
+}
+
+// Such are rooms, to be seen from inside, and mirrored parts. But where only the walls of a hollow
+// part were mirrored, its boss would be lost.
+TEST(MeshUnite, WhatIsInsideOutStaysSoIfNothingCrossesIt) {
+  const Box top = {{2, 2, 0.5}, {4, 4, 1.5}}, leg = {{1, 1, 1}, {4.5, 4.5, 0.75}};
+  const Box shell = {{4, 4, 4}, {0, 0, 0}, 0, true}, cavity = {{3, 3, 3}, {0.5, 0.5, 0.5}};
+  const krLinear::Vector size(1, 1, 1.25), place(1.5, 1.5, 0.25);
+  const struct {
+    const char* name;
+    CompactMesh mesh;
+    double volume;
+  } cases[] = {
+      {"a room with a table", makeBoxes({{{10, 10, 3}, {0, 0, 0}, 0, true}, top, leg}), -297.25},
+      {"a box beside a table", makeBoxes({{{1, 1, 1}, {0, 0, 0}, 0, true}, top, leg}), 1.75},
+      {"a mirrored part with a boss", makeBoxes({shell, cavity, {size, place, 0, true}}), -38},
+      {"the same, but for the boss", makeBoxes({shell, cavity, {size, place}}), 38},
+  };
+  for (const auto& [name, input, volume] : cases) {
+    CompactMesh mesh = input;
+    EXPECT_TRUE(repairAll(mesh)) << name;
+    EXPECT_EQ(countHoles(mesh), 0) << name;
+    EXPECT_NEAR(volumeOf(mesh), volume, 1e-4) << name;
+  }
+}
+
+// Each lies in the other, and what lies in a body that is turned turns with it.
+TEST(MeshUnite, BodiesInOnePlaceDoNotTurnEachOtherForever) {
+  const auto around = [](double distance, const Box& box) {
+    const krLinear::Vector way(distance, distance, distance);
+    return Box{box.size + way * 2, box.low - way, 0, true};
+  };
+  const Box lower = {{1.25, 1.95, 1.63}, {0.09, -0.58, 0.15}},
+            upper = {{1.37, 1.91, 1.8}, {0.05, -0.61, 0.74}};
+  Box larger = around(0.01, lower);
+  larger.isInsideOut = false;
+  CompactMesh mesh =
+      makeBoxes({around(0, upper), around(-1e-4, upper), lower, larger, around(-1e-6, lower)});
+  EXPECT_TRUE(repairAll(mesh));
+  EXPECT_EQ(countHoles(mesh), 0);
+}
+
+// Both have the same box, and the middle of each lies in the other.
+TEST(MeshUnite, BarsOfACrossAreNotTakenForCavitiesOfEachOther) {
+  CompactMesh mesh =
+      makeBoxes({{{1, 1, 1}, {2, 2, 0}}, {{5, 1, 1}, {0, 2, 0}}, {{5, 1, 1}, {0, 2, 0}}});
+  for (int v = 8; v < 24; ++v) {  // on the diagonals
+    MeshVertex& p = mesh.getVertices()[v];
+    p.y += v < 16 ? p.x - 2.5f : 2.5f - p.x;
+  }
+  for (int t = 24; t < 36; ++t) std::swap(mesh.getTriangles()[t][0], mesh.getTriangles()[t][1]);
+  EXPECT_TRUE(repairAll(mesh));
+  EXPECT_NEAR(volumeOf(mesh), 9.5, 1e-3);
+}
+
+// From one point, along an axis and as long as that.
+void addPipe(CompactMesh& mesh, const krLinear::Point& start, const krLinear::Vector& axis,
+             double inside, double outside, int numSides) {
+  const int first = mesh.getNumVertices(), n = 4 * numSides;
+  mesh.resizeVertexArray(first + n);
+  const krLinear::Normal u(axis.orthogonalVector()), v(cross(axis, u));
+  for (int i = 0; i < n; ++i) {
+    const double angle = 2 * M_PI * (i / 4) / numSides, radius = i % 4 % 3 ? outside : inside;
+    const krLinear::Point p = start + axis * (i % 4 / 2) + u * (radius * std::cos(angle)) +
+                              v * (radius * std::sin(angle));
+    mesh.getVertices()[first + i].set(p.x, p.y, p.z);
+    const int next = i - i % 4 + (i + 1) % 4;
+    const int a = first + i, b = first + next, c = first + (i + 4) % n, d = first + (next + 4) % n;
+    addTriangles(mesh, {{{a, c, b}}, {{b, c, d}}});
+  }
+}
+
+// As a bicycle's frame has. Where the lugs' edges lie close to the tubes, what is short goes.
+TEST(MeshUnite, TubesWithLugsAroundThemStayClosed) {
+  std::mt19937 random(1);
+  const auto between = [&](double a, double b) { return a + (b - a) * random() / 4294967296.; };
+  for (int i = 0; i < 10; ++i) {
+    const krLinear::Point start(between(-300, 300), between(-300, 300), between(-300, 300));
+    const int numSides = 8 + int(random() % 40);
+    CompactMesh mesh;
+    for (int tube = 0; tube < 3; ++tube) {
+      const krLinear::Normal way(krLinear::Vector(between(-1, 1), between(-1, 1), between(-1, 1)));
+      addPipe(mesh, start, way * 200, 8, 10, numSides);
+      addPipe(mesh, start, way * 40, 10, 11.5, numSides);
+    }
+    EXPECT_TRUE(repairAll(mesh)) << i;
+    EXPECT_EQ(countHoles(mesh), 0) << i;
+    EXPECT_FALSE(needsRepair(mesh)) << i;
+  }
+}
+
+// As an 8 does, and letters that are drawn with one stroke.
+TEST(MeshUnite, BodiesThatShareAnEdgeAreUnitedWithOthers) {
+  CompactMesh mesh = makeBoxes({{{2, 2, 2}, {0, 0, 0}},
+                                {{2, 2, 2}, {2, 2, 0}},
+                                {{0.5, 0.5, 3}, {0.5, 0.5, 1.5}},
+                                {{0.5, 0.5, 3}, {2.5, 2.5, 1.5}}});
+  krUtil::Progress progress;
+  meshCompact(mesh, progress);
+  EXPECT_TRUE(repairAll(mesh));
+  EXPECT_NEAR(volumeOf(mesh), 17.25, 1e-4);
+}
+
+// They share corners, sides and whole triangles, as in a file that has only triangles; with
+// normals, those on flush sides.
+TEST(MeshUnite, BoxesOnAGridBecomeTheCellsThatTheyFill) {
+  std::mt19937 random(1);
+  for (int i = 0; i < 300; ++i) {
+    std::vector<Box> boxes(2 + i % 2);
+    std::set<std::array<int, 3>> cells;
+    for (Box& box : boxes) {
+      int low[3], size[3];
+      for (int axis = 0; axis < 3; ++axis) {
+        low[axis] = int(random() % 2);  // so none lies inside another
+        size[axis] = 1 + int(random() % (2 - low[axis]));
+      }
+      box = {{double(size[0]), double(size[1]), double(size[2])},
+             {double(low[0]), double(low[1]), double(low[2])}};
+      for (int cell = 0; cell < size[0] * size[1] * size[2]; ++cell)
+        cells.insert({low[0] + cell % size[0], low[1] + cell / size[0] % size[1],
+                      low[2] + cell / size[0] / size[1]});
+    }
+    CompactMesh welded = makeBoxes(boxes);
+    krUtil::Progress progress;
+    meshCompact(welded, progress);
+    for (CompactMesh mesh : {welded, addNormals(welded)}) {
+      SCOPED_TRACE(testing::Message() << i << (mesh.getNormals() ? " with normals" : ""));
+      EXPECT_TRUE(repairAll(mesh));
+      EXPECT_EQ(countHoles(mesh), 0);
+      EXPECT_NEAR(volumeOf(mesh), double(cells.size()), 1e-4);
+    }
+  }
+}
+
+// Each shows a picture of its own, so that scraps between them couldn't be joined afterwards.
+TEST(MeshUnite, BodiesThatHardlyCrossAtACornerLeaveNoScraps) {
+  for (const double depth : {0., 1e-7, 3e-7, 1e-6}) {
+    CompactMesh mesh = makeBoxes(
+        {{{1, 1, 1}, {-1, -1, -1}}, {{1, 1, 1}, {0, 0, 0}}, {{0.5, 1, 1}, {depth, -0.5, -0.5}, 1}});
+    mesh.allocUVArray();
+    for (int v = 0; v < mesh.getNumVertices(); ++v) mesh.getUVs()[v] = {float(v / 8), 0};
+    EXPECT_TRUE(repairAll(mesh)) << depth;
+    const CompactMesh surface = meshJoinPlaces(mesh, MeshSeams(mesh).join());
+    EXPECT_TRUE(MeshCharacteristics(surface).checkManifold()) << depth;
+    EXPECT_EQ(countHoles(mesh), 0) << depth;
+  }
+}
+
+TEST(MeshUnite, BodiesWithNormalsMayShareCorners) {
+  const struct {
+    std::vector<Box> boxes;
+    double volume;
+  } cases[] = {
+      {{{{2, 3, 1}, {0, 0, 0}}, {{2, 1, 3}, {0, 2, 0}}}, 10},
+      {{{{3, 3, 1}, {0, 1, 0}}, {{3, 1, 3}, {0, 0, 0}}, {{3, 3, 1}, {1, -1, 0}}}, 23},
+  };
+  for (const auto& [boxes, volume] : cases) {
+    for (const bool hasSheet : {false, true}) {  // beside them
+      SCOPED_TRACE(testing::Message() << volume << (hasSheet ? " and a sheet" : ""));
+      CompactMesh mesh = makeBoxes(boxes);
+      if (hasSheet) {
+        const int v = mesh.getNumVertices();
+        mesh.resizeVertexArray(v + 3);
+        for (const int i : {0, 1, 2}) mesh.getVertices()[v + i].set(9. + i % 2, i / 2, 0.);
+        addTriangles(mesh, {{{v, v + 1, v + 2}}});
+      }
+      mesh = addNormals(mesh);
+      EXPECT_TRUE(repairAll(mesh));
+      EXPECT_FALSE(needsRepair(mesh));
+      EXPECT_EQ(countHoles(mesh), int(hasSheet));
+      EXPECT_NEAR(volumeOf(mesh), volume, 1e-4);
+    }
+  }
+}
+
+// A sheet passes through both. The corners that it gets in their sides round the gap away there.
+TEST(MeshUnite, AsksForNoMoreWhereBoardsTouchOnlyAfterwards) {
+  CompactMesh mesh =
+      makeBoxes({{{100, 10, 10}, {-99, 0, 0}}, {{98.99993, 10, 10}, {1.00007, 0, 0}}});
+  const int v = mesh.getNumVertices();
+  mesh.resizeVertexArray(v + 4);
+  for (int i = 0; i < 4; ++i) mesh.getVertices()[v + i].set(i % 2 ? 5. : -5., i / 2 ? 8. : 2., 5.);
+  addTriangles(mesh, {{{v, v + 1, v + 2}}, {{v + 1, v + 3, v + 2}}});
+  EXPECT_TRUE(repairAll(mesh));
+  EXPECT_FALSE(needsRepair(mesh));
+  EXPECT_NEAR(volumeOf(mesh), 19900, 0.1);
+}
+
+// Two pyramids, base to base, with a ring around them that crosses itself twice: the middle is
+// inside out, both ends are not. There a bar has its corners. As either the middle or the ends
+// would be lost, the pyramids stay as they are.
+TEST(MeshUnite, WhatComesOutOfATurnedBodyIsNotTurnedWithIt) {
+  const double ring[][2] = {{-1, 1}, {1, 3}, {3, 3}, {5, 1}, {5, 3}, {3, 1}, {1, 1}, {-1, 3}};
+  CompactMesh mesh = makeBoxes({{{5, 1, 1}, {-0.5, 1.5, -0.5}}});
+  const int first = mesh.getNumVertices();
+  mesh.resizeVertexArray(first + 10);
+  for (int i = 0; i < 8; ++i) mesh.getVertices()[first + i].set(ring[i][0], ring[i][1], 0.);
+  for (const int end : {0, 1}) mesh.getVertices()[first + 8 + end].set(2., 2., end ? -5. : 5.);
+  for (int i = 0; i < 8; ++i) {
+    const int a = first + i, b = first + (i + 1) % 8;
+    addTriangles(mesh, {{{a, b, first + 8}}, {{b, a, first + 9}}});
+  }
+  EXPECT_FALSE(repairAll(mesh));
+  EXPECT_NEAR(volumeOf(mesh), 40. / 3 + 5, 1e-4);
+}
+
+TEST(MeshUnite, BodiesWithPicturesMayTouchAtAnEdge) {
+  CompactMesh boxes[2], mesh;
+  kr::list<MeshPlacement> placements;
+  for (const int i : {0, 1}) {
+    boxes[i] = test::makeBox({2, 2, 2});
+    boxes[i].allocUVArray();
+    for (int v = 0; v < boxes[i].getNumVertices(); ++v) {
+      MeshVertex& p = boxes[i].getVertices()[v];
+      p = {p.x + 2 * i, p.y + 2 * i, p.z + 0.5f * i};
+      boxes[i].getUVs()[v] = {float(i), 0};
+    }
+    placements.append({{}, &boxes[i]});
+  }
+  meshConcatenate(mesh, placements, nullptr, nullptr);
+  EXPECT_TRUE(repairAll(mesh));
+  EXPECT_EQ(countHoles(mesh), 0);
+  EXPECT_NEAR(volumeOf(mesh), 16, 1e-4);
+}
+
+// Each box has a picture and normals of its own, and one of them is selected.
+TEST(MeshUnite, PartsOfTrianglesShowWhatTheseDid) {
+  CompactMesh mesh = makeBoxes({{{2, 2, 2}, {0, 0, 0}}, {{2, 2, 2}, {1, 1, 1}}});
+  mesh.allocUVArray();
+  mesh.allocNormalArray();
+  const auto lookAt = [](const MeshVertex& p, int box) {
+    return MeshUV{10.f * box + p.x, p.y + p.z};
+  };
+  for (int v = 0; v < 16; ++v) {
+    mesh.getUVs()[v] = lookAt(mesh.getVertices()[v], v / 8);
+    mesh.getNormals()[v] = {float(v / 8), float(1 - v / 8), 0};
+  }
+  mesh.allocTriangleNormalArray();
+  mesh.getSelectedTriangles().resize(24);
+  for (int t = 0; t < 24; ++t) {
+    mesh.getTriangleNormals()[t] = {0, 0, float(t / 12)};
+    if (t < 12) mesh.getSelectedTriangles().setBit(t);
+  }
+  EXPECT_TRUE(repairAll(mesh));
+  EXPECT_EQ(countHoles(mesh), 0);
+  EXPECT_GT(mesh.getNumTriangles(), 24);
+  for (int t = 0; t < mesh.getNumTriangles(); ++t) {
+    const int box = mesh.getSelectedTriangles().isBitSet(t) ? 0 : 1;
+    EXPECT_EQ(mesh.getTriangleNormals()[t].z, box);
+    for (const int v : mesh.getTriangles()[t].vertices) {
+      const MeshUV expected = lookAt(mesh.getVertices()[v], box);
+      EXPECT_NEAR(mesh.getUVs()[v].u, expected.u, 1e-5);
+      EXPECT_NEAR(mesh.getUVs()[v].v, expected.v, 1e-5);
+      EXPECT_NEAR(mesh.getNormals()[v].x, box, 1e-5);
+    }
+  }
+}
+
+TEST(MeshUnite, SheetsThatCrossStayWhole) {
+  const struct {
+    const char* name;
+    std::vector<Line> lines;
+  } cases[] = {
+      {"two", {{{0, 0}, {2, 1}}, {{0, 1}, {2, 0}}}},
+      {"three along one line", {{{0, 0}, {2, 2}}, {{0, 2}, {2, 0}}, {{1, 0}, {1, 2}}}},
+      {"through itself", {{{0, 0}, {3, 3}, {0, 3}, {3, 0}}}},
+      {"that ends at another", {{{0, 0}, {3, 0}}, {{1, 0}, {1, 2}}}},
+  };
+  for (const auto& [name, lines] : cases) {
+    CompactMesh mesh = makeStrips(lines);
+    const double area = areaOf(mesh);
+    EXPECT_TRUE(repairAll(mesh)) << name;
+    EXPECT_EQ(countHoles(mesh), int(lines.size())) << name;  // their borders
+    EXPECT_NEAR(areaOf(mesh), area, 1e-5) << name;
+  }
+}
+
+TEST(MeshUnite, SheetsThatOnlyMeetAreNotCut) {
+  CompactMesh mesh =
+      makeStrips({{{0, 0}, {3, 0}}, {{1, 0}, {1, 2}}, {{1, 2}, {3, 2}}, {{3, 0}, {3, 2}}});
+  EXPECT_TRUE(meshUniteBodies(mesh));
+  EXPECT_EQ(mesh.getNumTriangles(), 8);
+}
+
+TEST(MeshUnite, SheetsOfWhichHundredsCrossStayAsTheyAre) {
+  std::vector<Line> lines;
+  for (int i = 0; i < 260; ++i) {
+    const float x = std::cos(0.01f * i), y = std::sin(0.01f * i);
+    lines.push_back({{-x, 0.1f * x - y}, {x, y}});
+  }
+  CompactMesh mesh = makeStrips(lines);
+  EXPECT_FALSE(repairAll(mesh));
+  EXPECT_EQ(mesh.getNumTriangles(), 520);
+}
+
+// They stand in three directions, a little tilted.
+TEST(MeshUnite, LeavesWithTwoSidesOfWhichManyCrossStayAsTheyAre) {
+  constexpr int kLeaves = 3 * 27;
+  CompactMesh mesh;
+  for (int i = 0; i < kLeaves; ++i) {
+    const CompactMesh leaf = makeBoxes({{{30, 30, 0.05}, {0, 0, i / 3 + 0.5}}});
+    const int first = mesh.getNumVertices();
+    mesh.resizeVertexArray(first + leaf.getNumVertices());
+    for (int v = 0; v < leaf.getNumVertices(); ++v) {
+      const krLinear::Point p =
+          leaf.getVertices()[v].asPoint() * krLinear::AffineMatrix().rotateX(0.002 * (i % 7));
+      mesh.getVertices()[first + v].set(p[i % 3], p[(i + 1) % 3], p[(i + 2) % 3]);
+    }
+    for (int t = 0; t < leaf.getNumTriangles(); ++t) {
+      const MeshTriangle& c = leaf.getTriangles()[t];
+      addTriangles(mesh, {{{first + c[0], first + c[1], first + c[2]}}});
+    }
+  }
+  EXPECT_FALSE(meshUniteBodies(mesh));
+  EXPECT_EQ(mesh.getNumTriangles(), kLeaves * 12);
+}
+
+TEST(MeshUnite, BallsThatCrossStayClosed) {
+  const struct {
+    double distance;
+    int numSegments;
+  } cases[] = {{7.9, 12}, {7, 12}, {4, 20}, {1, 20}, {4, 1}};
+  for (const auto& [distance, numSegments] : cases) {
+    CompactMesh mesh = makeBalls(distance, numSegments);
+    EXPECT_TRUE(repairAll(mesh)) << distance;
+    EXPECT_EQ(countHoles(mesh), 0) << distance;
+    if (numSegments == 1) continue;  // it is no ball
+    // Half of a ball on either side, and what is between their centres up to where they meet.
+    const double d = distance / 2, side = M_PI * (2 / 3.0 * 64 + 16 * d - d * d * d / 3);
+    EXPECT_NEAR(volumeOf(mesh), 2 * side, 0.02 * side) << distance;
+  }
+}
+
+TEST(MeshUnite, BodiesThatHardlyComeOutOfOthersLeaveNoCavity) {
+  for (const double distance : {1.02, 1.05, 1.1, 1.15}) {
+    CompactMesh mesh = makeBalls(distance, 16, 3);
+    EXPECT_TRUE(repairAll(mesh)) << distance;
+    EXPECT_NEAR(volumeOf(mesh), M_PI * 4 / 3 * 64, 4) << distance;
+  }
+}
+
+TEST(MeshUnite, BodiesAndSheetsThatCrossStayWhole) {
+  CompactMesh mesh = makeBalls(20, 8, 2);
+  const int first = mesh.getNumVertices(), n = 20;  // squares along the sheet, through one ball
+  mesh.resizeVertexArray(first + (n + 1) * (n + 1));
+  for (int i = 0; i <= n; ++i) {
+    for (int j = 0; j <= n; ++j)
+      mesh.getVertices()[first + i * (n + 1) + j] = {i - 9.9f, j - 9.8f, 0.013f};
+  }
+  for (int i = 0; i < n; ++i) {
+    for (int j = 0; j < n; ++j) {
+      const int a = first + i * (n + 1) + j, b = a + n + 1;
+      addTriangles(mesh, {{{a, b, b + 1}}, {{a, b + 1, a + 1}}});
+    }
+  }
+  const double volume = volumeOf(mesh), area = areaOf(mesh);
+  EXPECT_TRUE(repairAll(mesh));
+  EXPECT_EQ(countHoles(mesh), 1);  // the sheet's border
+  EXPECT_NEAR(volumeOf(mesh), volume, 1e-5 * volume);
+  EXPECT_NEAR(areaOf(mesh), area, 1e-5 * area);
+}
+
+// As leaves do on the stems of plants. Each side has normals of its own.
+TEST(MeshUnite, LeavesOnABodyThatIsUnitedKeepBothSides) {
+  CompactMesh mesh = makeBoxes({{{4, 4, 4}, {0, 0, 0}}, {{4, 4, 4}, {2, 2, 2}}});
+  const int v = mesh.getNumVertices(), a = mesh.getTriangles()[0][1], b = mesh.getTriangles()[0][2];
+  mesh.resizeVertexArray(v + 1);
+  mesh.getVertices()[v] = {-3, -3, -3};
+  const double area = areaOf(mesh);
+  addTriangles(mesh, {{{a, b, v}}, {{b, a, v}}});
+  const double leaf = areaOf(mesh) - area;
+  mesh = addNormals(mesh);
+  EXPECT_TRUE(repairAll(mesh));
+  EXPECT_NEAR(areaOf(mesh), area - 24 + leaf, 1e-4);
+}
+
+TEST(MeshUnite, ThinDisksBecomeOneWithWhatTheyCutThrough) {
+  CompactMesh mesh = makeBalls(0, 14);
+  for (int v = mesh.getNumVertices() / 2; v < mesh.getNumVertices(); ++v) {
+    MeshVertex& p = mesh.getVertices()[v];
+    p = {2 * p.x, 2 * p.y, 0.02f * p.z};
+  }
+  EXPECT_TRUE(repairAll(mesh));
+  EXPECT_EQ(countHoles(mesh), 0);
+  const double disk = M_PI * 4 / 3 * 8 * 8 * 0.08;
+  EXPECT_NEAR(volumeOf(mesh), M_PI * 4 / 3 * 64 + disk * std::pow(0.75, 1.5), 5);
+}
+
+TEST(MeshUnite, FoldsBetweenTwoCornersOfABodyLeaveNoFlap) {
+  CompactMesh mesh = test::makeBox({1, 1, 1});
+  const int corner = 0, opposite = 6, end = mesh.getNumVertices();
+  mesh.resizeVertexArray(end + 1);
+  mesh.getVertices()[end] = {2, 0, 0};
+  addTriangles(mesh, {{{corner, opposite, end}}, {{opposite, corner, end}}});
+  EXPECT_TRUE(repairAll(mesh));
+  EXPECT_EQ(mesh.getNumTriangles(), 12);
+  EXPECT_EQ(countHoles(mesh), 0);
+}
+
+}  // namespace
+}  // namespace krGeom

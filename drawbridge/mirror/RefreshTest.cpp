@@ -180,6 +180,26 @@ TEST_F(Mirror, ManyNewMeshesAreMergedBeforeTheyAreDrawn) {
   EXPECT_EQ(ObjModel::mMemoryMonitor->GetUsedDeviceMemory() - before, merged);
 }
 
+TEST_F(Mirror, MuchThatCameToRestIsMergedInSteps) {
+  constexpr int kCount = kSize * kSize;
+  for (int i = 0; i < kCount; ++i) {
+    root->insertChild(makeSquare(2.0 / kSize));
+    root->getChild(i)->setMatrix(
+        shift(2.0 * (i % kSize) / kSize - 1, 2.0 * (i / kSize) / kSize - 1));
+  }
+  settled();
+  for (const Ref<Node>& node : root->getChildren()) node->setDirty(Node::kDirtyAppearance);
+  std::vector<int> steps;
+  for (int i = 0; i < 5; ++i) {
+    EXPECT_EQ(count(frame(), kRed), kCount) << i;
+    steps.push_back(std::ranges::count_if(root->getChildren(), [&](const Ref<Node>& node) {
+      return worlds().getRenderNode(*node)->Flags() & kNodeMerged;
+    }));
+    EXPECT_EQ(worlds().isConsolidationDone(), steps.back() == kCount) << i;
+  }
+  EXPECT_EQ(steps, (std::vector{0, 2000, 4000, kCount, kCount}));
+}
+
 TEST_F(Mirror, MergingStartsAndStopsWithTheDeviceMemory) {
   struct Memory : AMemoryMonitor {
     std::uint64_t GetUsedDeviceMemory() override { return usedGigabytes << 30; }

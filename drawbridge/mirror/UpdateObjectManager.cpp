@@ -1,5 +1,7 @@
 #include "drawbridge/mirror/UpdateObjectManager.h"
 
+#include <algorithm>
+
 #include "drawbridge/mirror/Consolidation.h"
 #include "drawbridge/mirror/QVRBridge.h"
 #include "drawbridge/mirror/Refresh.h"
@@ -44,24 +46,34 @@ bool UpdateObjectManager::isConsolidationPending(bool force) {
   return isRayTracing() && !m_consolidationUpToDate;
 }
 
+// Merging a whole scene takes seconds, so each frame does a quarter of it. What waits is drawn by
+// itself until then.
 void UpdateObjectManager::resendConsolidation(bool consolidate, bool atOnce) {
-  constexpr int kPacketsInBatch = 64;
+  constexpr int kPacketsInBatch = 64, kQuicklyMerged = 2000;
   ListOfNodes nodes;
-  if (auto* world = queryAs<ConsolidatedWorld>(World())) {
+  auto* world = queryAs<ConsolidatedWorld>(World());
+  if (world) {
     world->setConsolidationEnabled(consolidate);
     world->collectNodes(nodes, !consolidate);
   } else if (const krQVR::IteratorPtr all{World()->GetIterator()}) {
     while (auto* node = queryAs<ARenderNode>(all->MoveNext())) nodes.Add(node);
   }
+  const bool inSteps = world && consolidate && !atOnce;
+  int left = inSteps ? std::max(world->Count() / 4, kQuicklyMerged) : 0;
+  bool isComplete = true;
   for (ARenderNode* node : nodes) {
     if (isAboutToChange(*node)) continue;
+    if (inSteps && (node->Flags() & kNodeChanged) && left-- <= 0) {
+      isComplete = false;
+      continue;
+    }
     IChangePacket* packet = node->NewChangePacket();
     packet->Changes(kChangeConsolidation);
     ChangeNode(packet);
     if (atOnce && ChangePacketCount() >= kPacketsInBatch) SyncChanges();
   }
   if (atOnce) SyncChanges();
-  m_consolidationUpToDate = true;
+  m_consolidationUpToDate = isComplete;
 }
 
 void UpdateObjectManager::detachAll() {

@@ -20,7 +20,8 @@ class UpdateObjectManager : public StandardObjectManager, public kr::Thing {
 
   // `force`: consolidation has been switched on or off.
   bool isConsolidationPending(bool force);
-  // `atOnce`: not with the next SyncChanges, so that few packets are in memory at a time.
+  // A large scene takes several calls, and isConsolidationPending until then. `atOnce`: one, which
+  // doesn't wait for the next SyncChanges, so that few packets are in memory at a time.
   void resendConsolidation(bool consolidate, bool atOnce = false);
   // How many nodes of a merging world have been given a geometry since the last call.
   int takeNewGeometryCount() { return std::exchange(m_newGeometryCount, 0); }

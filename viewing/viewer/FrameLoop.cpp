@@ -158,12 +158,12 @@ void Viewer::makeCurrent() {
 
 // Sleep
 
+// What waits to be merged keeps the viewer busy, as idle frames would refine a slow picture.
 bool Viewer::ifReallyIdleThenSleep() {
-  const bool busy = checkBusy();
+  const bool busy = checkBusy() || !m_renderers[0]->getWorldManager()->isConsolidationDone();
   const bool keepsPace = m_synchronizedSwap && !getIdleState();
   const bool canSleep = !busy && !keepsPace && !stopRequested() && !isRefining() &&
-                        !PerformanceMonitor::instance().getForceAlwaysDraw() &&
-                        m_renderers[0]->getWorldManager()->isConsolidationDone();
+                        !PerformanceMonitor::instance().getForceAlwaysDraw();
   const bool overlayRests = !m_overlay || !getVectrixUIShow() ||
                             (m_overlay->getLookingForIdle() && m_overlay->getAreWeIdle());
   const bool sleeps = canSleep && overlayRests;

@@ -58,7 +58,7 @@ void model_saved_states::countEdits() {
 }
 
 model_saved_states::state model_saved_states::getState() const {
-  return {{}, m_edits, m_lastEdit, m_owner->lod.getLastChange(), hashOfNames(*m_owner)};
+  return {{}, m_edits, m_lastEdit, m_owner->lod.getLastChange(), namesTellingBoth(*m_owner)};
 }
 
 // Files of other formats are only compared as they are.
@@ -79,18 +79,30 @@ void model_saved_states::noteRead(const tpf_original_file& file, const FileVersi
   note(file.sourcePath(), read);
 }
 
-std::uint64_t model_saved_states::readEdits(const tpf_original_file& file) const {
-  if (model_file::isFilenameInPackage(file.name)) return 0;
+model_saved_states::state model_saved_states::readState(const tpf_original_file& file) const {
+  if (model_file::isFilenameInPackage(file.name)) return {};
   const FileVersion now = versionOf(file);
-  found_edits& found = m_found[file.sourcePath()];
-  if (found.version == now) return found.edits;
+  state& found = m_found[file.sourcePath()];
+  if (found.version == now) return found;
   const kr::Reference reader = new tpf_read_model(file.name);
   const kr::Reference<model> read = reader->readModel();
-  const std::uint64_t edits = read                   ? read->savedStates.editsAsRead(file.name)
-                              : reader->isValidTPF() ? 0
-                                                     : contentHash(file.name);
-  if (edits != 0) found = {now, edits};  // else it may be readable in a moment
-  return edits;
+  state there{now};
+  if (read) {
+    there.edits = read->savedStates.editsAsRead(file.name);
+    there.names = namesTellingBoth(*read);
+  } else if (!reader->isValidTPF()) {
+    there.edits = contentHash(file.name);
+  }
+  if (there.edits != 0) found = there;  // else it may be readable in a moment
+  return there;
+}
+
+// Where names lead counts, too: of two libraries that lie alike, another one may have been chosen.
+bool model_saved_states::isInFile(const tpf_original_file& file, const state& known) const {
+  if (known.edits == 0) return false;
+  const state there = readState(file);
+  return there.edits == known.edits &&
+         leadAlike(there.names, known.names, krOS::Filename(file.name).dirname().getPath());
 }
 
 model_saved_states::state model_saved_states::find(const tpf_original_file& file) const {
@@ -102,7 +114,7 @@ bool model_saved_states::isChangedByOthers(const tpf_original_file& file) const 
   const state known = find(file);
   const FileVersion now = versionOf(file);
   if (now == known.version) return false;
-  const bool isSame = known.edits != 0 && readEdits(file) == known.edits;
+  const bool isSame = isInFile(file, known);
   if (isSame) m_states[file.sourcePath()].version = now;
   return !isSame;
 }

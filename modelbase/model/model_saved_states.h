@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <set>
 
 #include "kr/unordered_map.h"
 #include "krOS/File.h"
@@ -36,7 +37,8 @@ class model_saved_states : public model_aspect {
     std::uint64_t edits = 0;    // the file's number; 0 if it isn't known
     int edit = -1;              // the model's last edit that it holds; -1 for another model's file
     int level = -1;             // the same for changes of levels of detail
-    std::size_t names = 0;      // hashOfNames(): a new one must be written, be it an edit or not
+    // namesTellingBoth(), since new ones must be written, be they an edit or not.
+    std::set<krString::IString> names{};
     bool operator==(const state&) const = default;
   };
 
@@ -52,7 +54,7 @@ class model_saved_states : public model_aspect {
 
   // Another time, other boxes or levels of detail alone are no change.
   bool isChangedByOthers(const tpf_original_file& file) const;
-  std::uint64_t readEdits(const tpf_original_file& file) const;  // that it tells now; 0 for none
+  bool isInFile(const tpf_original_file& file, const state& known) const;  // as it lies there now
   bool isEdited(const tpf_original_file& file) const;  // since then, or it was never in that file
   state find(const tpf_original_file& file) const;
 
@@ -60,12 +62,8 @@ class model_saved_states : public model_aspect {
   void readDataFromTPF(tpf_read_interface& reader);
 
  private:
-  struct found_edits {
-    krOS::FileVersion version;
-    std::uint64_t edits;
-  };
-
   std::uint64_t editsAsRead(const krString::IString& path);
+  state readState(const tpf_original_file& file) const;  // without edits if that fails
   void valueChanged(value_modification& change);
   void appearanceChanged(appearance_modification&) { noteEdit(); }
 
@@ -73,7 +71,7 @@ class model_saved_states : public model_aspect {
   int m_lastEdit = 0;
   bool m_isListening = false;
   mutable kr::unordered_map<krString::IString, state> m_states;
-  mutable kr::unordered_map<krString::IString, found_edits> m_found;  // in files that have changed
+  mutable kr::unordered_map<krString::IString, state> m_found;  // in files that have changed
   krRTB::SignalClient m_client;
 };
 

@@ -162,10 +162,25 @@ IString nameForEdits(const IString& name) {
   return ways && !ways->isFullPathFirst ? name.substr(name.find(u"/././")) : name;
 }
 
-std::size_t hashOfNames(const model& owner) {
-  std::size_t hash = 0;
-  forEachName(owner, [&](const IString& name) { hash = hash * 31 + kr::hash<IString>()(name); });
-  return hash;
+std::set<IString> namesTellingBoth(const model& owner) {
+  std::set<IString> names;
+  forEachName(owner, [&](const IString& name) {
+    if (waysIn(name)) names.insert(name);
+  });
+  return names;
+}
+
+bool leadAlike(const std::set<IString>& names, const std::set<IString>& others,
+               const IString& folder) {
+  const auto placesOf = [&](const std::set<IString>& all) {
+    std::set<IString> places;
+    for (const IString& name : all) {
+      const IString file = pathOfOne(*waysIn(name), name, folder);
+      places.insert(file.isEmpty() ? nameForEdits(name) : withoutLinks(file));
+    }
+    return places;
+  };
+  return names == others || placesOf(names) == placesOf(others);
 }
 
 IString referenceTo(const IString& file, const IString& folder, const IString& oldName) {

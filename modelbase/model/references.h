@@ -1,5 +1,7 @@
 #pragma once
 
+#include <set>
+
 #include "kr/unordered_map.h"
 #include "krString/IString.h"
 #include "krThread/Mutex.h"
@@ -49,8 +51,12 @@ krString::IString chosenReference(const model& owner, const krString::IString& n
 // project may have it elsewhere.
 krString::IString nameForEdits(const krString::IString& name);
 
-// Another number, in this process, if the model calls any picture or part otherwise.
-std::size_t hashOfNames(const model& owner);
+// The names that tell both. They say more than counts as an edit.
+std::set<krString::IString> namesTellingBoth(const model& owner);
+
+// Whether such names lead to the same files for a model in that folder.
+bool leadAlike(const std::set<krString::IString>& names, const std::set<krString::IString>& others,
+               const krString::IString& folder);
 
 // The name of `file` for a model that is saved in `folder` and called it `oldName`. That stays,
 // letter by letter, if it tells only one thing and leads there. But a full path below the folder

@@ -216,6 +216,24 @@ TEST(references, WhoHasTheProjectInAnotherFolderIsNotInTheWayOfWhoEditsIt) {
   EXPECT_TRUE(readModel(office.path("one/car/wheel.tpf"))->style.getSurfaceMaterial(u"red"));
 }
 
+// Though the name of the picture differs only by the folder where the way starts.
+TEST(references, WhoChoosesTheNamesakeOfALibraryMakesAnEditThatIsNotLost) {
+  for (const bool isChosenHere : {false, true}) {
+    const Office office;
+    office.paint("a/library", "oak");
+    office.paint("b/library", "elm");
+    office.make("a/car/wheel.tpf", "a/library");
+    Car(office, "a/car");
+    office.move("a/car", "b/boat");
+    const Car ours(office, "b/boat"), theirs(office, "b/boat");
+    office.choose((isChosenHere ? ours : theirs).wheel(), "b/library");
+    (isChosenHere ? theirs : ours).wheel().style.createSurfaceMaterial(new label("red"));
+    EXPECT_TRUE(theirs.saveAll());
+    EXPECT_FALSE(ours.saveAll());
+    EXPECT_EQ(office.shownBy("b/boat/wheel.tpf"), isChosenHere ? "GIF8 oak" : "GIF8 elm");
+  }
+}
+
 // Else a part would show what comes to where its pictures lay, or lose those that were chosen anew.
 TEST(references, NewNamesAreWrittenThoughTheyAreNoEdit) {
   const struct {

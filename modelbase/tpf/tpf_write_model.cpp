@@ -334,7 +334,8 @@ class tpf_write_model::saving {
 
     part.prepareFile();
     const auto newNames = file.names.inUse();
-    if (part.savedStates.getState() != counted) part.savedStates.countEdits();
+    if (!file.names.isEmpty() || part.savedStates.getState() != counted)
+      part.savedStates.countEdits();
     file.state = part.savedStates.getState();
     if (chosen == fate::kStays && file.state == counted) {
       file.version = file.replaced;
@@ -371,8 +372,10 @@ class tpf_write_model::saving {
           ours.edits == read.edits && ours.level == read.level && ours.names == read.names;
       return isAsRead ? fate::kStays : fate::kWritten;
     }
-    const bool isAsTheirs = ours.edits == states.readEdits(original);
-    if (ours.edits != read.edits && !isAsTheirs) return fate::kRefused;
+    const IString folder = Filename(original.name).dirname().getPath();
+    const bool isAsRead = ours.edits == read.edits && leadAlike(ours.names, read.names, folder);
+    const bool isAsTheirs = states.isInFile(original, ours);
+    if (!isAsRead && !isAsTheirs) return fate::kRefused;
     if (isAsTheirs) {
       file.state = ours;
       file.version = file.replaced;

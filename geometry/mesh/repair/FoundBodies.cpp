@@ -7,6 +7,7 @@
 #include <map>
 #include <numeric>
 #include <optional>
+#include <random>
 #include <span>
 
 #include "geometry/mesh/elements/JoinedSets.h"
@@ -124,15 +125,16 @@ std::vector<std::array<Point, 2>> BodyFinder::findSamples(int piece) const {
   const double beside =
       std::copysign(kBeside * meshReach(m_pieces.surface()), m_pieces[piece].volume);
   std::vector<std::array<Point, 2>> samples;
-  double passed = 0;  // of the surface, in samples
+  std::mt19937 random;  // or regular shapes have samples on one of two like sides only
+  const auto draw = [&] { return random() / 4294967296.0; };
+  double next = draw(), passed = 0;  // of the surface, in samples
   for (const int t : m_pieces[piece].triangles) {
     const MeshTriangle& corners = m_pieces.surface().getTriangles()[t];
     const auto at = [&](int k) { return m_pieces.places()[corners[k]]; };
     const Vector twiceArea = cross(at(1) - at(0), at(2) - at(0));
     passed += kSamples * twiceArea.length() / (2 * m_pieces[piece].area);
-    while (double(samples.size()) + 0.5 < passed) {
-      double u = std::fmod(double(samples.size()) * 0.7548776662, 1);
-      double v = std::fmod(double(samples.size()) * 0.5698402910, 1);
+    for (; next < passed; next = double(samples.size()) + draw()) {
+      double u = draw(), v = draw();
       if (u + v > 1) u = 1 - u, v = 1 - v;
       const Point p = at(0) + (at(1) - at(0)) * u + (at(2) - at(0)) * v;
       const Vector outwards = twiceArea * (beside / twiceArea.length());
@@ -226,7 +228,8 @@ bool BodyFinder::isHollowTurned(int shell) const {
                      [&](int i) { return liesMostlyIn(i, inner[0]); });
 }
 
-// The larger ones first, so that it is known how what lies around a piece is wound.
+// The larger ones first, so that it is known how what lies around a piece is wound. In the file a
+// cavity faces the other way than its body.
 FoundBodies BodyFinder::find() {
   const int n = m_pieces.size();
   FoundBodies found{std::vector<bool>(n), m_touching};
@@ -235,7 +238,7 @@ FoundBodies BodyFinder::find() {
   for (const int i : m_bySize) {
     if (!isInsideOut[i]) continue;
     const int around = canBeFilled(i) ? findAround(i) : -1;
-    if (around >= 0 && !isInsideOut[around])
+    if (around >= 0 && !isInsideOut[around] && found.isToTurn[around] == found.isToTurn[i])
       m_pieces[i].owner = around;
     else if ((m_isCut[i] && !isInSheet(i)) || isHollowTurned(i))
       turn(i, found, isInsideOut);

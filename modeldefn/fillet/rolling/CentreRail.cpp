@@ -23,8 +23,9 @@ double quarterOfMeanChord(const zs_msf_header* header) {
 
 // Contacts that are equally far from the rail must be 2.2 times as far apart as that is from the
 // sides, and a little more where these are curved.
+constexpr double kMostOfChord = 0.4;
+
 double offsetDistance(const zs_msf_header* header) {
-  constexpr double kMostOfChord = 0.4;
   if (!zs_msf_is_chordType_chordal(header->chordType)) return header->radius;
   const double usual = quarterOfMeanChord(header);
   if (header->chordType != kChord || !header->radius_law) return usual;
@@ -68,6 +69,30 @@ int railOfBall(zs_msf_header* header, double* length) {
   return chainAndMeasure(header, length);
 }
 
+// How much of a rail has chords that can lie there.
+double usableLength(const zs_msf_header* header, double length) {
+  const auto chords = samplesOf(header->radius_law);
+  return length * std::ranges::count_if(chords, [&](double chord) {
+           return kMostOfChord * std::max(0.0, chord) >= header->radius;
+         });
+}
+
+// Between sides that end before they meet a small ball has less of a rail, or none. So the usual
+// one is kept if more of the fillet can lie there.
+int railOfGrowingChord(zs_msf_header* header, double* length) {
+  double near, far;
+  railOfBall(header, &near);
+  const double radius = header->radius, usable = usableLength(header, near);
+  zs_msf_cenRail* const nearRail = std::exchange(header->cenRail, nullptr);
+  header->radius = quarterOfMeanChord(header);
+  railOfBall(header, &far);
+  const bool keepsNear = usable >= usableLength(header, far);
+  keepOneRail(header, nearRail, keepsNear);
+  if (keepsNear) header->radius = radius;
+  if (length) *length = keepsNear ? near : far;
+  return header->cenRail ? header->cenRail->count : 0;
+}
+
 }  // namespace
 
 void dropOutdatedRail(zs_msf_header* header) {
@@ -100,12 +125,8 @@ int zs_msf_cenRail_from_offsets(zs_msf_header* header, int wantLength, double* l
   if (!header->multiSrf[0] || !header->multiSrf[1] || !sized || !std::isfinite(header->radius))
     return 0;
   if (!wantLength) length = nullptr;
-  int count = railOfBall(header, length);
-  // Sides that end before they meet may have a rail only farther off, where long chords lie.
-  if (!count && header->chordType == kChord && header->radius < quarterOfMeanChord(header)) {
-    header->radius = quarterOfMeanChord(header);
-    count = railOfBall(header, length);
-  }
+  const bool grows = header->chordType == kChord && header->radius < quarterOfMeanChord(header);
+  const int count = grows ? railOfGrowingChord(header, length) : railOfBall(header, length);
   if (closed) *closed = zs_msf_q_closed(header);
   return count;
 }

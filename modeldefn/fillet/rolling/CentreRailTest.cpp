@@ -109,6 +109,17 @@ TEST(CentreRail, AChordThatGrowsRoundsTheWholeEdge) {
   }
 }
 
+TEST(CentreRail, AChordGrowsBetweenSidesThatPart) {
+  const Spline law = shapes::bezier(1, {{1}, {6}});
+  Corner c;
+  c.add(0, parallelogram({0, 0.2, 0}, {30, 1, 0}, {0, 40, 0}));
+  c.add(1, parallelogram({0, 0, 0.2}, {30, 0, 1}, {0, 0, 40}), 1);
+  RollingInput in = c.input(0);
+  in.size = {0, law, kChord};
+  ASSERT_EQ(c.roll(in), 1);
+  EXPECT_GT(measure(c.header.get(), 0).length, 20);
+}
+
 TEST(CentreRail, ABallLargerThanTheHollowHasNone) {
   Corner c = boss();
   c.flips[1][0] = 1;  // inside the cylinder

@@ -77,11 +77,6 @@ void placeProbes(const zs_msf_header* header, FitSections& all) {
     const krNQ::OwnedSpline section(nq_Bez_get(points - 1, 0, 0));
     for (int i = 1; i < points - 1; ++i)
       all.probes.push_back(Probe::onProfile(section, double(i) / (points - 1)));
-    // Sections with the sides' curvature take on all its changes. Following these closely would
-    // cost up to eight times the spans.
-    constexpr double kShareBeyondTangents = 0.01;
-    const zs_msf_profile_data* data = header->profile_data;
-    if (std::max(data->cont(0), data->cont(1)) > 1) all.inner_share = kShareBeyondTangents;
   }
   if (header->fillet_kind != kTube) return;
   const zs_msf_tube_data* tube = header->tube_data;
@@ -108,6 +103,21 @@ void leaveOutMisfits(FitSections& all, double angle_tol) {
         if (all.profile_mode || all.side_flags[i] == kBothSides) all.misfits.push_back(i);
         all.side_flags[i] = kNoSide;
       }
+  }
+}
+
+// Only the profiles are drawn. What lies between them is to look like them, and to follow that as
+// closely would take up to three times the spans. The neighbours of a profile's section count like
+// it, or the fillet would only touch it. With the sides' curvature it isn't quite the drawn one.
+void weighSections(const zs_msf_profile_data* data, FitSections& all) {
+  constexpr double kShareOfOthers = 0.01, kShareBeyondTangents = 0.1;
+  const double share = std::max(data->cont0, data->cont1) > 1 ? kShareBeyondTangents : 1;
+  std::ranges::fill(all.free_shares, kShareOfOthers);
+  for (const nq_cpt* place = data->profile_obj_a->first; place; place = place->next) {
+    const int own =
+        int(std::ranges::lower_bound(all.u, place->crd[0] - NQ_tol_knot) - all.u.begin());
+    for (int i = std::max(own - 1, 0); i < std::min(own + 2, all.size()); ++i)
+      all.free_shares[i] = share;
   }
 }
 
@@ -138,7 +148,6 @@ FitSections sketchOf(const FitSections& all, int n) {
   FitSections few;
   few.nd = all.nd;
   few.probes = all.probes;
-  few.inner_share = all.inner_share;
   few.profile_mode = all.profile_mode;
   few.meets_normals = false;
   few.dev_normal = all.dev_normal;
@@ -147,6 +156,7 @@ FitSections sketchOf(const FitSections& all, int n) {
     few.vectors.push_back(all.vectors[i]);
     few.u.push_back(all.u[i]);
     few.side_flags.push_back(all.side_flags[i]);
+    few.free_shares.push_back(all.free_shares[i]);
     for (int side = 0; side < (all.profile_mode ? 1 : 2); ++side)
       few.normals[side].push_back(all.normals[side][i]);
   }
@@ -180,6 +190,8 @@ FitSections gatherSections(const zs_msf_header* header, bool verifyNormals) {
         all.curvatures[side].push_back(sideCurvature(header, x, side, probe, normal));
     }
   }
+  all.free_shares.assign(all.size(), 1);
+  if (header->fillet_kind == kProfile) weighSections(header->profile_data, all);
   if (verifyNormals && meetsNormals(header) && !hasOwnNormal(header) && !onlyTouches(header, 0) &&
       !onlyTouches(header, 1))
     leaveOutMisfits(all, header->angle_tol);

@@ -42,11 +42,11 @@ struct FitSections {
   std::vector<int> misfits;           // rising; left out of the fit, but still measured
   std::vector<Vector> normals[2];     // unit, or zero where there is none
   std::vector<double> curvatures[2];  // across the rail; empty unless that side is G2
+  std::vector<double> free_shares;    // how much their distances away from the sides count
   // Where the sides are met, and other places across that the fillet must not stray from. One that
   // follows side 0 alone has its far side in place of side 1. A tube that cuts its surface has no
   // line that matters more than others; from three it cannot stray elsewhere.
   std::vector<Probe> probes;
-  double inner_share = 1;     // of the distances between the sides
   bool profile_mode = false;  // only side 0 lies on a surface
   bool meets_normals = true;  // see meetsNormals
   bool dev_normal = false;    // a contact may slide on its surface

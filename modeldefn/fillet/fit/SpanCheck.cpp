@@ -161,8 +161,7 @@ Deviation SpanCheck::zs_msf_fit_xse_dev(int span, int i, int side) const {
   for (size_t far = m_sections.profile_mode ? 1 : 2; far < m_sections.probes.size(); ++far) {
     const auto [Q, D] = foot.span->contacts[far].pointAndDerivative(foot.s);
     const Vector miss = across(m_sections.probes[far].point(m_sections.vectors[i]) - Q, unit(D));
-    const double share = far > 1 ? m_sections.inner_share : 1;
-    deviation.position = std::max(deviation.position, share * miss.length());
+    deviation.position = std::max(deviation.position, m_sections.free_shares[i] * miss.length());
   }
   if (!m_sections.meets_normals) return deviation;
   // A contact that stands still and a section that is a point have no direction and no normal.

@@ -91,6 +91,7 @@ TEST(ProfileFillet, MeetsProfilesBetweenItsEnds) {
                               : Points{foot, foot + 2 * up + across / 2, foot + across});
     }
     ASSERT_EQ(c.build(), 1);
+    EXPECT_LE(c.fillet()->nsu, 20);  // which would be 50 if the blends between them counted as much
     for (const nq_crvs* member : members(c.profiles.get())) c.expectThrough(member->crv);
   }
 }

@@ -194,6 +194,7 @@ class Densifier {
     if (!fresh) return;
     evenOut();
     visitEveryPiece();
+    visitEveryProfile();
   }
 
  private:
@@ -385,6 +386,12 @@ class Densifier {
         const Interval range = domainOf(piece->uv_crv);
         if (isBare(range) && bothRailsMove(range)) insertAt(range.middle());
       }
+  }
+
+  void visitEveryProfile() {
+    if (m_header->fillet_kind != kProfile) return;
+    const nq_cpt* place = m_header->profile_data->profile_obj_a->first;
+    for (; place; place = place->next) insertAt(place->crd[0]);
   }
 
   zs_msf_header* m_header;

@@ -79,12 +79,18 @@ class shape_finder : public scene_graph_traversal {
 
 using Meshes = kr::vector<kr::Reference<krGeom::CompactMesh>>;
 
-// One fit on its way to meshes. Its geometry stays in memory meanwhile.
+// One fit on its way to meshes. Its geometry stays in memory meanwhile, even if a host changes it.
 struct fit_tessellation {
-  explicit fit_tessellation(const kr::Reference<entity_spline_fit>& record)
-      : fit(record), geometry(*record) {}
+  fit_tessellation(const shown_shape& shown, const kr::Reference<entity_spline_fit>& record)
+      : shape(shown),
+        fit(record),
+        geometry(*record),
+        spline(record->getSpline()),
+        surface(record->getSurface()),
+        shell(record->getShell()),
+        orientation(record->getOrientation()) {}
 
-  // Runs on any thread, and touches nothing but the fit.
+  // Runs on any thread.
   void compute() {
     krOS::StopWatch watch;
     watch.start();
@@ -97,10 +103,21 @@ struct fit_tessellation {
     seconds = watch.stop();
   }
 
+  // Whether the entity still wants these meshes.
+  bool isCurrent(const tessellation_settings& settings) const {
+    return shape.entity->getEntitySplineFit() == fit.get() && fit->getSpline() == spline.get() &&
+           fit->getSurface() == surface.get() && fit->getShell() == shell &&
+           fit->getOrientation() == orientation && !hasDetail(*shape.entity, &settings);
+  }
+
+  const shown_shape& shape;
   const kr::Reference<entity_spline_fit> fit;
   const temporary_load geometry;
+  const kr::Reference<krNQ::nqCompactSpline> spline;
+  const kr::Reference<krNQ::nqCompactSurface> surface;
+  const entity_spline_fit::ShellHandle shell;
+  const bool orientation;
   shape_kind kind = kShell;
-  entity_spline_fit::ShellHandle shell;  // only of a shell
   kr::Reference<krTess::TessellationProperties> properties;
 
   bool done = false;
@@ -109,21 +126,21 @@ struct fit_tessellation {
 
  private:
   void computeCurve() {
-    krTess::TesselateCurve tessellator(*fit->getSpline(), *properties);
+    krTess::TesselateCurve tessellator(*spline, *properties);
     done = tessellator.compute();
     meshes = {tessellator.getMesh()};
   }
 
   void computeSurface() {
-    krTess::TesselateSurface tessellator(*fit->getSurface(), *properties, false);
+    krTess::TesselateSurface tessellator(*surface, *properties, false);
     done = tessellator.compute();
     meshes = {tessellator.getMesh()};
-    if (done && !fit->getOrientation()) krGeom::meshReverseWinding(*meshes[0], true);
+    if (done && !orientation) krGeom::meshReverseWinding(*meshes[0], true);
   }
 
   void computeShell() {
     krNQ::nqShellFlipNorm flip(shell.get());
-    if (!fit->getOrientation()) flip.doIt();
+    if (!orientation) flip.doIt();
     krTess::TesselateShell tessellator(shell.get(), *properties);
     done = tessellator.compute();
     // A face that failed gets an empty mesh, so that each mesh keeps the number of its face.
@@ -143,54 +160,57 @@ class create_level_of_detail {
   bool success = true;
 
   void tessellate(const std::vector<shown_shape>& shapes) {
-    for (const shown_shape& shape : shapes) prepare(shape);
+    for (const shown_shape& shape : shapes) {
+      const auto isSame = [&](const auto& other) { return other.shape.entity == shape.entity; };
+      if (m_jobs.anyWaits(isSame)) continue;
+      if (std::unique_ptr<fit_tessellation> job = prepare(shape)) m_jobs.add(std::move(job));
+    }
     m_jobs.finish();
   }
 
  private:
-  void prepare(const shown_shape& shape) {
+  // Null if there is nothing to do.
+  std::unique_ptr<fit_tessellation> prepare(const shown_shape& shape) {
     static constexpr const char* kKinds[] = {"curve", "surface", "shell"};
     const char* const kind = kKinds[shape.kind];
-    const auto isSame = [&](const fit_tessellation& other) {
-      return other.fit->getEntity() == shape.entity.get();
-    };
-    if (m_jobs.anyWaits(isSame)) return;
     m_model.lod.createEntityLOD(shape.entity.get())->createMeshLevels();
-    if (hasDetail(*shape.entity, &m_settings)) return;
+    if (hasDetail(*shape.entity, &m_settings)) return nullptr;
     const kr::Reference<entity_spline_fit> fit = shape.entity->getEntitySplineFit();
-    if (!fit)
-      return output()(1, "LOD: Spline fit geometry is missing for %s 0x%p\n", kind, fit.get());
-    if (fit->getNumFaces() < 1) return;
-    auto job = std::make_unique<fit_tessellation>(fit);
-    if (job->geometry.failed())
-      return output()("LOD: Unloaded spline fit geometry for %s could not be loaded.\n", kind);
+    if (!fit) {
+      output()(1, "LOD: Spline fit geometry is missing for %s 0x%p\n", kind, fit.get());
+      return nullptr;
+    }
+    if (fit->getNumFaces() < 1) return nullptr;
+    auto job = std::make_unique<fit_tessellation>(shape, fit);
+    if (job->geometry.failed()) {
+      output()("LOD: Unloaded spline fit geometry for %s could not be loaded.\n", kind);
+      return nullptr;
+    }
     if (shape.name)
       output()(
           2, shape.isNameOfParent ? "Tessellating child of node: %S\n" : "Tessellating node: %S\n",
           shape.name->asIString());
-    if (chooseGeometry(*job, shape)) m_jobs.add(std::move(job));
+    return chooseGeometry(*job) ? std::move(job) : nullptr;
   }
 
   // False if there is none.
-  bool chooseGeometry(fit_tessellation& job, const shown_shape& shape) {
-    const entity_spline_fit& fit = *job.fit;
+  bool chooseGeometry(fit_tessellation& job) {
     krLinear::Range3d box;
-    job.kind = shape.kind;
-    if (shape.kind == kCurve) {
-      if (!fit.getSpline()) return false;
-      fit.getSpline()->getBoundingBox(&box.min.x, &box.max.x);
-    } else if (shape.kind == kSurface && fit.getSurface()) {
-      fit.getSurface()->getBoundingBox(&box.min.x, &box.max.x);
+    job.kind = job.shape.kind;
+    if (job.kind == kCurve) {
+      if (!job.spline) return false;
+      job.spline->getBoundingBox(&box.min.x, &box.max.x);
+    } else if (job.kind == kSurface && job.surface) {
+      job.surface->getBoundingBox(&box.min.x, &box.max.x);
     } else {
       job.kind = kShell;  // also the fit of a single face
-      job.shell = fit.getShell();
       if (!job.shell) return false;
       // Entities may share a shell, which only one thread may use.
       if (m_jobs.anyWaits([&](const auto& other) { return other.shell == job.shell; }))
         m_jobs.finish();
       box = boxOfShell(job.shell.get());
     }
-    job.properties = prepareProperties(m_model, m_settings, box, shape.scale);
+    job.properties = prepareProperties(m_model, m_settings, box, job.shape.scale);
     if (output().getLevel() > 0) krTess::reportProperties(*job.properties, output());
     return true;
   }
@@ -203,6 +223,13 @@ class create_level_of_detail {
         "LOD: Curve tessellation with %d vertices took %s\n",
         "LOD: Face tessellation with %d vertices took %s\n",
         "LOD: Shell tessellation with %d vertices took %s\n"};
+    // Whoever heard of other meshes may have changed this entity, too.
+    if (!job.isCurrent(m_settings)) {
+      const std::unique_ptr<fit_tessellation> again = prepare(job.shape);
+      if (!again) return;
+      again->compute();
+      return store(*again);
+    }
     success &= job.done;
     if (!job.done) return output().error(kFailures[job.kind], job.fit->getEntity());
     const kr::Reference<mesh_data> data = new mesh_data;

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "krThread/Pool.h"
+#include "modelbase/lod/create_level.h"
 #include "modelbase/model/TestOutput.h"
 #include "modelbase/stitch/TestFits.h"
 
@@ -98,6 +99,37 @@ TEST(create_level, ThreadsMakeTheSameMeshes) {
       EXPECT_GT(alone.size(), 1000);
       EXPECT_EQ(numbersWith(4, unloaded, stitched), alone);
     }
+}
+
+// The others wait for their threads then, or have got their meshes already.
+TEST(create_level, AHostMayChangeShapesWhenItHearsOfOthers) {
+  krThread::Pool pool(2);
+  krUtil::ThreadPool::install(&pool);
+  const kr::Reference<model> m = new model;
+  std::vector<scene_node*> squares;
+  FixedTree::giveTo(*m, [&](FixedTree& tree) {
+    for (const double x : {0, 2, 4}) squares.push_back(squareAt(tree, x));
+    return groupOf(tree, squares);
+  });
+  struct Host {
+    void hear(value_modification&) {
+      if (squares[1]->getEntity()->getEntityLOD()) fits[0]->clear();
+      if (!hasDetail(*squares[1]->getEntity(), level) || std::exchange(isMoved, true)) return;
+      const krNQ::NQSharedHandle face = krTess::test::rectangle(7, 0);
+      fits[2]->update(0.01, new krNQ::nqCompactSurface(face->srf), true);
+    }
+    const std::vector<scene_node*>& squares;
+    const tessellation_settings* level;
+    std::vector<entity_spline_fit*> fits = {};
+    bool isMoved = false;
+    krRTB::SignalClient client = {};
+  } host{squares, levelNamed(*m, "level")};
+  for (scene_node* const square : squares)
+    host.fits.push_back(square->getEntity()->getEntitySplineFit());
+  m->valueSignal.addCallback(new krRTB::MemberFunction(&host, &Host::hear), host.client);
+  m->lod.createLevel(levelNamed(*m, "level"));
+  EXPECT_EQ(detailOf(squares[1]).getBoundingBox().min.x, 2);
+  EXPECT_EQ(detailOf(squares[2]).getBoundingBox().min.x, 7);
 }
 
 TEST(create_level, WhatIsShownLargerGetsFinerMeshes) {

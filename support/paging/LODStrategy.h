@@ -7,12 +7,13 @@
 
 namespace krSupport {
 
-// Chooses, frame by frame, how detailed geometry is drawn.
+// Works out, frame by frame, how detailed geometry should be drawn, for hosts that choose the
+// levels themselves: the viewer doesn't ask it, but krDrawBridge::GlobalLODStrategy.
 class LODStrategy : public kr::Thing {
  public:
   LODStrategy() = default;
 
-  virtual void updateStatistics(float frameTime, const krLinear::ProjMatrix& viewProjection) = 0;
+  virtual void updateStatistics(float distance, const krLinear::ProjMatrix& viewProjection) = 0;
   virtual void reset() {}
   virtual LODStrategy* clone() const = 0;
   virtual int getCurrentLevel() const = 0;

@@ -22,7 +22,8 @@ class Intersector : public kr::Thing {
   virtual krLinear::Normal getNormalAtIntersection(int index) = 0;  // of the triangle's face
   // The distance from the camera's position; also in an orthographic view, where it is no depth.
   virtual double getDistanceAtIntersection(int index) = 0;
-  // Which mesh of the node's data was hit; the node is the one that getHit gave.
+  // Which mesh of the node's data was hit; the node is the one that getHit gave. That is the face's
+  // number if the node has the meshes of a shell as they come from the tessellator.
   virtual int getPatchIndexAtIntersection(kr::Reference<krScene::Node> node, int index) = 0;
   virtual krLinear::Point2 getUVAtIntersection(int index) = 0;
   virtual bool intersectManips(double x, double y, kr::Reference<krScene::Node>) = 0;

@@ -70,16 +70,13 @@ void AVirtualDevice::Clear(int flags, const vec4<float>& color, float depth, int
   if (!mData) return;
   mData->BindTargets();
   mData->mTargets.MarkDrawn();
-  RasterizerValues rasterizer = mData->mRasterizer.current->Values();
+  DrawState& state = mData->mState;
+  RasterizerValues rasterizer = state.rasterizer->Values();
   rasterizer.scissorEnable = true;
-  const vec4<float> scissor = std::exchange(mData->mScissor, mData->mViewport);
-  const AutoPtr<ARasterizerState> oldRasterizer = mData->mRasterizer.current;
-  const AutoPtr<ADepthStencilState> oldDepth = mData->mDepthStencil.current;
-  const AutoPtr<ABlendState> oldBlend = mData->mBlend.current;
   RenderStateCache& states = *mCaches.RenderStates();
-  mData->mRasterizer.current = states.Acquire(rasterizer);
-  mData->mDepthStencil.current = states.Acquire(DepthStencilValues{});
-  mData->mBlend.current = states.Acquire(BlendValues{});
+  const DrawState before =
+      std::exchange(state, {states.Acquire(rasterizer), states.Acquire(DepthStencilValues{}),
+                            states.Acquire(BlendValues{}), state.viewport, state.viewport});
   mData->ApplyStates();
   // All at once: a driver may fill each part of a target by a draw of its own.
   glClearColor(color.x, color.y, color.z, color.w);
@@ -87,39 +84,36 @@ void AVirtualDevice::Clear(int flags, const vec4<float>& color, float depth, int
   glClearStencil(stencil);
   glClear((flags & kClearColor ? GL_COLOR_BUFFER_BIT : 0) |
           (flags & kClearDepth ? GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT : 0));
-  mData->mScissor = scissor;
-  mData->mRasterizer.current = oldRasterizer;
-  mData->mDepthStencil.current = oldDepth;
-  mData->mBlend.current = oldBlend;
+  state = before;
 }
 
 void AVirtualDevice::Viewport(const vec4<float>& area) {
-  if (mData) mData->mViewport = area;
+  if (mData) mData->mState.viewport = area;
 }
 vec4<float> AVirtualDevice::Viewport() const {
-  return mData ? mData->mViewport : vec4<float>{0, 0, 1, 1};
+  return mData ? mData->mState.viewport : vec4<float>{0, 0, 1, 1};
 }
 void AVirtualDevice::ScissorRect(const vec4<float>& area) {
-  if (mData) mData->mScissor = area;
+  if (mData) mData->mState.scissor = area;
 }
 vec4<float> AVirtualDevice::ScissorRect() const {
-  return mData ? mData->mScissor : vec4<float>{0, 0, 1, 1};
+  return mData ? mData->mState.scissor : vec4<float>{0, 0, 1, 1};
 }
 
-#define QVR_DEVICE_STATE(Class, Name, member)                                                   \
-  Class* AVirtualDevice::Name() const { return mData ? mData->member.current.Get() : nullptr; } \
-  void AVirtualDevice::Name(Class* state) {                                                     \
-    if (mData && state) mData->member.current = state;                                          \
-  }                                                                                             \
-  void AVirtualDevice::Push##Name() {                                                           \
-    if (mData) mData->member.Push();                                                            \
-  }                                                                                             \
-  void AVirtualDevice::Pop##Name(int) {                                                         \
-    if (mData) mData->member.Pop();                                                             \
+#define QVR_DEVICE_STATE(Class, Name, member)                                                  \
+  Class* AVirtualDevice::Name() const { return mData ? mData->mState.member.Get() : nullptr; } \
+  void AVirtualDevice::Name(Class* state) {                                                    \
+    if (mData && state) mData->mState.member = state;                                          \
+  }                                                                                            \
+  void AVirtualDevice::Push##Name() {                                                          \
+    if (mData) mData->m##Name##s.Push(mData->mState.member);                                   \
+  }                                                                                            \
+  void AVirtualDevice::Pop##Name(int) {                                                        \
+    if (mData) mData->m##Name##s.Pop(mData->mState.member);                                    \
   }
-QVR_DEVICE_STATE(ARasterizerState, RasterizerState, mRasterizer)
-QVR_DEVICE_STATE(ADepthStencilState, DepthStencilState, mDepthStencil)
-QVR_DEVICE_STATE(ABlendState, BlendState, mBlend)
+QVR_DEVICE_STATE(ARasterizerState, RasterizerState, rasterizer)
+QVR_DEVICE_STATE(ADepthStencilState, DepthStencilState, depthStencil)
+QVR_DEVICE_STATE(ABlendState, BlendState, blend)
 #undef QVR_DEVICE_STATE
 
 void AVirtualDevice::OpenStates() {}

@@ -91,12 +91,12 @@ PixelArea DeviceData::ToPixels(const vec4<float>& area) const {
 
 void DeviceData::ApplyStates() {
   const bool isStroke = mActiveProgram && !mActiveProgram->program.geometry.empty();
-  RasterizerValues rasterizer = mRasterizer.current->Values();
+  RasterizerValues rasterizer = mState.rasterizer->Values();
   if (isStroke) rasterizer.cullMode = kCullNone, rasterizer.fillMode = kFillSolid;
   mAppliedStates.Apply(rasterizer);
-  mAppliedStates.Apply(mDepthStencil.current->Values());
-  mAppliedStates.Apply(mBlend.current->Values());
-  PixelArea viewport = ToPixels(mViewport);
+  mAppliedStates.Apply(mState.depthStencil->Values());
+  mAppliedStates.Apply(mState.blend->Values());
+  PixelArea viewport = ToPixels(mState.viewport);
   if (mPixelViewport) {
     viewport.left = int(mPixelViewport->x);
     viewport.top = int(mPixelViewport->y);
@@ -107,7 +107,7 @@ void DeviceData::ApplyStates() {
   if (isStroke)
     glProgramUniform3f(mActiveProgram->id, Program::kStrokeLocation, viewport.width / 2.0f,
                        viewport.height / 2.0f, mStrokeWidth / 2);
-  mAppliedStates.ApplyScissor(ToPixels(mScissor));
+  mAppliedStates.ApplyScissor(ToPixels(mState.scissor));
 }
 
 GLuint DeviceData::Compile(GLenum stage, const std::string& text) {

@@ -17,18 +17,23 @@ struct GlProgram {
   int systemPass = -1;  // the pass for which the pass values were asked
 };
 
-// The state that the next draws have, and up to 16 older ones to come back to. Further ones are
-// only counted.
+// How the next draws are made.
+struct DrawState {
+  AutoPtr<ARasterizerState> rasterizer{new ARasterizerState};
+  AutoPtr<ADepthStencilState> depthStencil{new ADepthStencilState};
+  AutoPtr<ABlendState> blend{new ABlendState};
+  vec4<float> viewport{0, 0, 1, 1}, scissor{0, 0, 1, 1};
+};
+
+// Up to 16 older states to come back to. Further ones are only counted.
 template <class State>
 class StateStack {
  public:
-  AutoPtr<State> current{new State};
-
-  void Push() {
+  void Push(const AutoPtr<State>& current) {
     if (mCount < kRoom) mSaved[mCount] = current;
     ++mCount;
   }
-  void Pop() {
+  void Pop(AutoPtr<State>& current) {
     if (mCount > 0 && --mCount < kRoom) current = std::exchange(mSaved[mCount], nullptr);
   }
 
@@ -80,12 +85,12 @@ class DeviceData {
 
   BoundTargets mTargets;
   StreamRing mStream;
-  vec4<float> mViewport{0, 0, 1, 1}, mScissor{0, 0, 1, 1};
-  std::optional<vec4<float>> mPixelViewport;  // left, top, right, bottom; instead of mViewport
-  float ViewportHeight() const { return std::max(mViewport.w * mTargets.Height(), 1.0f); }
-  StateStack<ARasterizerState> mRasterizer;
-  StateStack<ADepthStencilState> mDepthStencil;
-  StateStack<ABlendState> mBlend;
+  DrawState mState;
+  StateStack<ARasterizerState> mRasterizerStates;
+  StateStack<ADepthStencilState> mDepthStencilStates;
+  StateStack<ABlendState> mBlendStates;
+  std::optional<vec4<float>> mPixelViewport;  // left, top, right, bottom; instead of the state's
+  float ViewportHeight() const { return std::max(mState.viewport.w * mTargets.Height(), 1.0f); }
 
  private:
   static constexpr int kUnits = 32;

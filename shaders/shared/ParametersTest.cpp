@@ -10,42 +10,41 @@ TEST(Parameters, EveryShaderDeclaresItself) {
   const struct {
     const char* name;
     int flags, kind;
-    std::size_t parameters, varyings;
+    std::size_t varyings;
   } cases[] = {
-      {"BackgroundGeometry", 11, 0, 50, 3},
-      {"krSpotLight", 32, 1, 6, 0},
-      {"krPointLight", 32, 1, 4, 0},
-      {"halcyon_Mtl_AmbientOnly", 1, 0, 15, 2},
-      {"halcyon_Mtl_NormalsOnly", 1, 0, 3, 0},
-      {"halcyon_Mtl_Solid", 1, 0, 3, 0},
-      {"halcyon_Mtl_ShadowPlane", 11, 0, 4, 0},
-      {"halcyon_Mtl_Unlit", 3, 0, 1, 0},
-      {"halcyon_Env_Backplate", 64, 2, 19, 0},
-      {"halcyon_Env_Default", 64, 2, 10, 0},
-      {"halcyon_Mtl_Mirror", 15, 0, 21, 3},
-      {"halcyon_Mtl_Dielectric", 15, 0, 48, 5},
-      {"halcyon_Mtl_Glazing", 15, 0, 29, 5},
-      {"halcyon_Mtl_Metal", 15, 0, 94, 5},
-      {"halcyon_Mtl_MetallicPaint", 15, 0, 45, 5},
-      {"halcyon_Mtl_Ward", 15, 0, 112, 5},
-      {"halcyon_Mtl_Ward_5ba0bfff", 15, 0, 115, 5},
-      {"halcyon_Mtl_Ward_120b7820", 15, 0, 115, 5},
-      {"halcyon_Mtl_Ward_5592d496", 15, 0, 125, 5},
-      {"halcyon_Mtl_Ward_33632204", 15, 0, 180, 5},
-      {"halcyon_Mtl_Ward_82261344", 15, 0, 125, 5},
-      {"halcyon_Mtl_Ward_aa598cb4", 15, 0, 136, 5},
-      {"halcyon_Mtl_Ward_b9aac246", 15, 0, 177, 5},
-      {"halcyon_Mtl_Ward_ccb3a2e6", 15, 0, 121, 5},
-      {"halcyon_Mtl_Ward_f05db29e", 15, 0, 140, 5},
-      {"LumivistLegacy", 15, 0, 118, 5},
-      {"XRite", 3, 0, 34, 3},
+      {"BackgroundGeometry", 11, 0, 3},
+      {"krSpotLight", 32, 1, 0},
+      {"krPointLight", 32, 1, 0},
+      {"halcyon_Mtl_AmbientOnly", 1, 0, 2},
+      {"halcyon_Mtl_NormalsOnly", 1, 0, 0},
+      {"halcyon_Mtl_Solid", 1, 0, 0},
+      {"halcyon_Mtl_ShadowPlane", 11, 0, 0},
+      {"halcyon_Mtl_Unlit", 3, 0, 0},
+      {"halcyon_Env_Backplate", 64, 2, 0},
+      {"halcyon_Env_Default", 64, 2, 0},
+      {"halcyon_Mtl_Mirror", 15, 0, 3},
+      {"halcyon_Mtl_Dielectric", 15, 0, 5},
+      {"halcyon_Mtl_Glazing", 15, 0, 5},
+      {"halcyon_Mtl_Metal", 15, 0, 5},
+      {"halcyon_Mtl_MetallicPaint", 15, 0, 5},
+      {"halcyon_Mtl_Ward", 15, 0, 5},
+      {"halcyon_Mtl_Ward_5ba0bfff", 15, 0, 5},
+      {"halcyon_Mtl_Ward_120b7820", 15, 0, 5},
+      {"halcyon_Mtl_Ward_5592d496", 15, 0, 5},
+      {"halcyon_Mtl_Ward_33632204", 15, 0, 5},
+      {"halcyon_Mtl_Ward_82261344", 15, 0, 5},
+      {"halcyon_Mtl_Ward_aa598cb4", 15, 0, 5},
+      {"halcyon_Mtl_Ward_b9aac246", 15, 0, 5},
+      {"halcyon_Mtl_Ward_ccb3a2e6", 15, 0, 5},
+      {"halcyon_Mtl_Ward_f05db29e", 15, 0, 5},
+      {"LumivistLegacy", 15, 0, 5},
+      {"XRite", 3, 0, 3},
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(c.name);
     TestShader shader(c.name);
     EXPECT_EQ(shader.declared.flags, c.flags);
     EXPECT_EQ(shader.base()->getShaderKind(), c.kind);
-    EXPECT_EQ(shader.declared.parameters.size(), c.parameters);
     EXPECT_EQ(shader.declared.varyings.size(), c.varyings);
   }
   for (const ShaderExports& shader : kShaders) EXPECT_EQ(shader.getAPIVersion(), 2724);

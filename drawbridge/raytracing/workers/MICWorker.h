@@ -10,6 +10,10 @@ using QVR::BrixtelShaderInterface::AShader;
 
 // Gives the effects of some material types their ray-traced material. Workers have no state; the
 // effect factory owns them and asks them in order.
+//
+// On its way from the scene to a shader a value can have three names, as "reflectAbsorbance" of the
+// scene's material does: the worker's rows put it into "reflect_absorb" of the instance, whose rows
+// in raytracing/instances hand it to "reflectAbsorb" of the shader.
 class MICWorker : public kr::Thing {
  public:
   virtual const char* name() const = 0;  // of its class

@@ -24,9 +24,6 @@ struct LumivistLegacy final
   Vec3f diffuseTextureTintColor{1, 1, 1};
   float diffuseAngularRepeat = 1;
   Mat3f diffuseUVMatrix;
-  Vec3f diffuseIBLGainColor{1, 1, 1}, diffuseIBLContrastPivot{1, 1, 1};
-  float diffuseIBLContrastValue = 1;
-  int diffuseIBLGainSource = 0;
   float diffuseLightGainValue = 1;
   Vec3f specularColor{0.5f, 0.5f, 0.5f};
   Vec3f specularREG{0.66f, 0.33f, 1};   // reflectance seen head-on, eccentricity
@@ -37,9 +34,6 @@ struct LumivistLegacy final
   float specularAngularRepeat = 1;
   Vec3f specular2Color{0.5f, 0.5f, 0.5f};  // black: no clear coat
   Mat3f specularUVMatrix;
-  Vec3f specularIBLGainColor{1, 1, 1}, specularIBLContrastPivot{1, 1, 1};
-  float specularIBLContrastValue = 1;
-  int specularIBLGainSource = 0;
   float specularLightGainValue = 1, specular2LightGainValue = 1;
   Vec3f transparencyColor{0.8f, 0.8f, 0.8f};
   int transparencyMode = kConstant;
@@ -63,24 +57,44 @@ struct LumivistLegacy final
   int reflectType = 0;  // specular colour from: 0 the diffuse colour, 1 grey, 2 its own
   float reflectAbsorb = 0;
   bool reflectLight = false;
-  Vec3f reflectIBLGainColor{1, 1, 1};
-  int reflectIBLGainSource = 0;
-  float reflectIBLGainValue = 1;
   Texture2D reflectOverride;
   bool useReflectOverride = false;
   float surfaceRoughness = 0;  // spread of traced rays
   float refractiveIndex = 1;
   float simulatedThickness = 0;            // above 0: a slab, not the surface of a solid
   int IBLDiffMode = -1, IBLSpecMode = -1;  // -1 nothing, 0 all, 1 lamps, 2 the surroundings
-  float diffuseIBLGainValue = 1, specularIBLGainValue = 1;
-  TextureCube diffuseIBLCube, specularIBLCube;
   Vec3f globalIBLContrastPivot{1, 1, 1};
   float globalIBLContrastValue = 1;
-  Vec3f globalIBLGainColor{1, 1, 1};
   float globalIBLSatValue = 1;
+  Mat3f globalIBLMatrix;
+  float reflectIBLChannelSatValue = 1;
+  Texture2D ambientOcclusionTexture;
+  int ambientOcclusionMode = 0;
+  float ambientOcclusionFactor = 1;
+  Vec3f ambientOcclusionColor;
+  bool usePrecalcAO = true;
+  Vec3f absorbanceRGB{-1, -1, -1};  // for each unit of length; -1 lets nothing through
+  bool useAlpha = true;
+  bool unlitSurface = false;
+  bool selfIlluminance = false;
+  bool triplanarXY = false;
+  bool draw_mere_shadow = false;
+
+  // Materials set these, but nothing reads them.
+  Vec3f diffuseIBLGainColor{1, 1, 1}, diffuseIBLContrastPivot{1, 1, 1};
+  float diffuseIBLContrastValue = 1;
+  int diffuseIBLGainSource = 0;
+  Vec3f specularIBLGainColor{1, 1, 1}, specularIBLContrastPivot{1, 1, 1};
+  float specularIBLContrastValue = 1;
+  int specularIBLGainSource = 0;
+  Vec3f reflectIBLGainColor{1, 1, 1};
+  int reflectIBLGainSource = 0;
+  float reflectIBLGainValue = 1;
+  float diffuseIBLGainValue = 1, specularIBLGainValue = 1;
+  TextureCube diffuseIBLCube, specularIBLCube;
+  Vec3f globalIBLGainColor{1, 1, 1};
   int globalIBLGainSource = 0;
   float globalIBLGainValue = 1;
-  Mat3f globalIBLMatrix;
   Vec3f diffuseIBLChannelContrastPivot{1, 1, 1};
   float diffuseIBLChannelContrastValue = 1;
   Vec3f diffuseIBLChannelGainColor{1, 1, 1};
@@ -95,20 +109,10 @@ struct LumivistLegacy final
   float reflectIBLChannelContrastValue = 1;
   Vec3f reflectIBLChannelGainColor{1, 1, 1};
   int reflectIBLChannelGainSource = 0;
-  float reflectIBLChannelGainValue = 1, reflectIBLChannelSatValue = 1;
-  Texture2D ambientOcclusionTexture;
-  int ambientOcclusionMode = 0;
-  float ambientOcclusionFactor = 1;
-  Vec3f ambientOcclusionColor;
-  bool usePrecalcAO = true;
-  Vec3f absorbanceRGB{-1, -1, -1};  // for each unit of length; -1 lets nothing through
-  bool useAlpha = true;
+  float reflectIBLChannelGainValue = 1;
   float globalIllumIntensity = 1;
-  bool unlitSurface = false;
-  bool selfIlluminance = false;
   bool usingHDRbuffer = false;
-  bool triplanarXY = false;
-  bool draw_mere_shadow = false;
+
   static constexpr Varying<Vec2f> uv{0}, uv1{8};
   static constexpr Varying<Vec3f> tangent{16}, bitangent{28};
   static constexpr Varying<Vec4f> vtxcolor{40};
@@ -116,30 +120,31 @@ struct LumivistLegacy final
       shadowColor, shadowIntensity, receiveShadow, reverseNormal, faceForward, faceLight,
       showNormalsOnly, showAmbientOnly, diffuseColor, diffuseMode, diffuseTexture,
       diffuseTextureMatrix, diffuseTextureTintColor, diffuseAngularRepeat, diffuseUVMatrix,
-      diffuseIBLGainColor, diffuseIBLContrastPivot, diffuseIBLContrastValue, diffuseIBLGainSource,
       diffuseLightGainValue, specularColor, specularREG, specular2REG, specularMode,
       specularTexture, specularTextureMatrix, specularAngularRepeat, specular2Color,
-      specularUVMatrix, specularIBLGainColor, specularIBLContrastPivot, specularIBLContrastValue,
-      specularIBLGainSource, specularLightGainValue, specular2LightGainValue, transparencyColor,
+      specularUVMatrix, specularLightGainValue, specular2LightGainValue, transparencyColor,
       transparencyMode, transparencyTexture, transparencyTextureMatrix, transparencyAngularRepeat,
       transparencyInvert, transparencyFromDiffuse, transparencyUVMatrix,
       transparencyBlocksHighlights, bumpMode, bumpTexture, bumpTextureMatrix,
       bumpTextureMatrixInverse, bumpAngularRepeat, bumpDepth, bumpUVMatrix, masking,
       reflectivityColor, useUniformReflectivity, fresnel, clearCoat_fresnel, reflectType,
-      reflectAbsorb, reflectLight, reflectIBLGainColor, reflectIBLGainSource, reflectIBLGainValue,
-      reflectOverride, useReflectOverride, surfaceRoughness, refractiveIndex, simulatedThickness,
-      IBLDiffMode, IBLSpecMode, diffuseIBLGainValue, specularIBLGainValue, diffuseIBLCube,
-      specularIBLCube, globalIBLContrastPivot, globalIBLContrastValue, globalIBLGainColor,
-      globalIBLSatValue, globalIBLGainSource, globalIBLGainValue, globalIBLMatrix,
+      reflectAbsorb, reflectLight, reflectOverride, useReflectOverride, surfaceRoughness,
+      refractiveIndex, simulatedThickness, IBLDiffMode, IBLSpecMode, globalIBLContrastPivot,
+      globalIBLContrastValue, globalIBLSatValue, globalIBLMatrix, reflectIBLChannelSatValue,
+      ambientOcclusionTexture, ambientOcclusionMode, ambientOcclusionFactor, ambientOcclusionColor,
+      usePrecalcAO, absorbanceRGB, useAlpha, unlitSurface, selfIlluminance, triplanarXY,
+      draw_mere_shadow, diffuseIBLGainColor, diffuseIBLContrastPivot, diffuseIBLContrastValue,
+      diffuseIBLGainSource, specularIBLGainColor, specularIBLContrastPivot,
+      specularIBLContrastValue, specularIBLGainSource, reflectIBLGainColor, reflectIBLGainSource,
+      reflectIBLGainValue, diffuseIBLGainValue, specularIBLGainValue, diffuseIBLCube,
+      specularIBLCube, globalIBLGainColor, globalIBLGainSource, globalIBLGainValue,
       diffuseIBLChannelContrastPivot, diffuseIBLChannelContrastValue, diffuseIBLChannelGainColor,
       diffuseIBLChannelGainSource, diffuseIBLChannelGainValue, diffuseIBLChannelSatValue,
       specularIBLChannelContrastPivot, specularIBLChannelContrastValue, specularIBLChannelGainColor,
       specularIBLChannelGainSource, specularIBLChannelGainValue, specularIBLChannelSatValue,
       reflectIBLChannelContrastPivot, reflectIBLChannelContrastValue, reflectIBLChannelGainColor,
-      reflectIBLChannelGainSource, reflectIBLChannelGainValue, reflectIBLChannelSatValue,
-      ambientOcclusionTexture, ambientOcclusionMode, ambientOcclusionFactor, ambientOcclusionColor,
-      usePrecalcAO, absorbanceRGB, useAlpha, globalIllumIntensity, unlitSurface, selfIlluminance,
-      usingHDRbuffer, triplanarXY, draw_mere_shadow, uv, uv1, tangent, bitangent, vtxcolor)
+      reflectIBLChannelGainSource, reflectIBLChannelGainValue, globalIllumIntensity, usingHDRbuffer,
+      uv, uv1, tangent, bitangent, vtxcolor)
 
   void shade(ShadingServices& services, ShadingContext& context) const override;
   void transmission(ShadingServices& services, ShadingContext& context) const override;

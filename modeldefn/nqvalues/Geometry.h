@@ -188,10 +188,3 @@ std::vector<double> flatten(std::span<const Vec> points);
 std::vector<Vec> unflatten(std::span<const double> numbers);
 
 }  // namespace nqv
-
-namespace msf {
-using namespace nqv;
-}
-namespace surfalign {
-using namespace nqv;
-}

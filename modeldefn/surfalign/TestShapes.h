@@ -6,7 +6,7 @@
 #include <numbers>
 
 #include "krNQ/SplineBasis.h"
-#include "modeldefn/nqvalues/Geometry.h"
+#include "modeldefn/surfalign/Values.h"
 #include "nq/TestShapes.h"
 
 // Smooth shapes for the tests of alignment and fitting, and measures that use the kernel alone.

@@ -9,7 +9,7 @@
 namespace krModeling::CNetCrvTopo {
 namespace {
 
-using namespace surfalign;
+using namespace nqv;
 using SplineHandle = krNQ::NQSharedHandle<nq_spline>;
 
 void remove(kr::vector<VertexRef*>& refs, VertexRef* ref) {

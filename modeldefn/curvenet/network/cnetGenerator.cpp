@@ -12,7 +12,7 @@
 namespace krModeling {
 namespace {
 
-using namespace surfalign;
+using namespace nqv;
 using CNetCrvTopo::Curve;
 using CNetCrvTopo::Topology;
 using CNetCrvTopo::Vertex;

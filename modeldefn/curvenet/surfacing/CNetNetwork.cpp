@@ -7,7 +7,7 @@
 
 namespace krModeling {
 
-using namespace surfalign;
+using namespace nqv;
 
 namespace {
 

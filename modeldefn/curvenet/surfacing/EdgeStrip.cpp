@@ -6,7 +6,7 @@
 
 namespace krModeling::surfacing {
 
-using namespace surfalign;
+using namespace nqv;
 
 OwnedSurface ExtractEdgeStrip(const nq_surface* surface, int side) {
   OwnedSpline rows[2];

@@ -20,7 +20,7 @@
 namespace krModeling::surfacing {
 namespace {
 
-using namespace surfalign;
+using namespace nqv;
 
 constexpr double kStraight = 0.9962;  // cosine of 5 degrees: curves drawn as one run straight on
 constexpr double kSameSide = 0.9;     // cosine, seen along a curve, of branches into one face

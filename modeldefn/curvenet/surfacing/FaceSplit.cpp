@@ -9,7 +9,7 @@ void CNetFaceInfo::Quadrify(CNetInterface* iface) {
 
 namespace surfacing {
 
-using namespace surfalign;
+using namespace nqv;
 
 std::vector<OwnedSpline> sideCurvesOf(const CNetFaceInfo& face) {
   for (int i = 0; i < face.Segments(); ++i)

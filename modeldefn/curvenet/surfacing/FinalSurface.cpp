@@ -8,7 +8,7 @@
 
 namespace krModeling {
 
-using namespace surfalign;
+using namespace nqv;
 using namespace surfacing;
 
 namespace {

@@ -5,7 +5,7 @@
 
 namespace krModeling {
 
-using namespace surfalign;
+using namespace nqv;
 using namespace surfacing;
 
 namespace {

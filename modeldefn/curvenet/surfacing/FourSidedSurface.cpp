@@ -4,7 +4,7 @@
 
 namespace krModeling {
 
-using namespace surfalign;
+using namespace nqv;
 using namespace surfacing;
 
 namespace {

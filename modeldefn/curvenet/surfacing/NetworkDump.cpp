@@ -6,7 +6,7 @@
 namespace krModeling {
 namespace {
 
-using namespace surfalign;
+using namespace nqv;
 
 const void* address(const void* object) { return object; }
 

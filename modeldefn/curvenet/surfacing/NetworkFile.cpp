@@ -16,7 +16,7 @@
 namespace krModeling {
 namespace {
 
-using namespace surfalign;
+using namespace nqv;
 
 struct FileCloser {
   void operator()(FILE* file) const { std::fclose(file); }

@@ -4,7 +4,7 @@
 
 namespace krModeling::surfacing {
 
-using namespace surfalign;
+using namespace nqv;
 
 namespace {
 

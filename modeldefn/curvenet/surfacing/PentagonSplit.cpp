@@ -10,7 +10,7 @@
 
 namespace krModeling {
 
-using namespace surfalign;
+using namespace nqv;
 using namespace surfacing;
 
 namespace {

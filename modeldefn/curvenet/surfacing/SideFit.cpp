@@ -9,7 +9,7 @@
 
 namespace krModeling::surfacing {
 
-using namespace surfalign;
+using namespace nqv;
 
 namespace {
 
@@ -179,8 +179,8 @@ bool SideFit::refit(nq_spline* rows, double spacing) {
   }
   const OwnedSpline change(nq_bld_bskn(rows, 6, NQ_tol_knot));
   if (zs_bs_lsq_fit_to_pts(change, count, 6, 0, missRows.data(), nullptr, m_parameters.data(),
-                           kHoldEndsAndArms, nullptr, nullptr, nullptr, nullptr, kLightSmoothing, 0,
-                           kKeepParameters) != 0)
+                           surfalign::kHoldEndsAndArms, nullptr, nullptr, nullptr, nullptr,
+                           surfalign::kLightSmoothing, 0, surfalign::kKeepParameters) != 0)
     return false;
   zs_bs_add_or_sub_bs(rows, change, 1);
   return true;

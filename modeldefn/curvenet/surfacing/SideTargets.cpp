@@ -9,7 +9,7 @@
 
 namespace krModeling::surfacing {
 
-using namespace surfalign;
+using namespace nqv;
 
 namespace {
 

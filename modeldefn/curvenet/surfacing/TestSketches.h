@@ -11,7 +11,7 @@
 
 namespace krModeling::sketches {
 
-using namespace surfalign;
+using namespace nqv;
 using namespace surfalign::test;
 using CNetCrvTopo::Topology;
 

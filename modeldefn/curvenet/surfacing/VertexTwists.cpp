@@ -8,7 +8,7 @@
 
 namespace krModeling::surfacing {
 
-using namespace surfalign;
+using namespace nqv;
 
 namespace {
 

@@ -2,8 +2,8 @@
 
 #include <optional>
 
+#include "modeldefn/fillet/Values.h"
 #include "modeldefn/fillet/records/Header.h"
-#include "modeldefn/nqvalues/Geometry.h"
 
 // Cross-sections beyond the end of a rail, where no ball touches both sides. They are those of a
 // straight piece that goes on from the fillet, with their ends drawn onto the sides.

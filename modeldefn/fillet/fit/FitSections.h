@@ -2,8 +2,8 @@
 
 #include <vector>
 
+#include "modeldefn/fillet/Values.h"
 #include "modeldefn/fillet/records/Records.h"
-#include "modeldefn/nqvalues/Geometry.h"
 
 // The cross-sections as a fit sees them: each is one long vector of its control points, with what
 // the side surfaces ask of the fillet at its contacts.

@@ -2,8 +2,8 @@
 
 #include <span>
 
+#include "modeldefn/fillet/Values.h"
 #include "modeldefn/fillet/records/Records.h"
-#include "modeldefn/nqvalues/Geometry.h"
 
 // Closing the joint between two stretches of a fillet that were fitted apart.
 

@@ -1,7 +1,7 @@
 #pragma once
 
+#include "modeldefn/fillet/Values.h"
 #include "modeldefn/fillet/records/Records.h"
-#include "modeldefn/nqvalues/Geometry.h"
 
 namespace msf {
 

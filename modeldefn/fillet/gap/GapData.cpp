@@ -6,10 +6,10 @@
 #include <optional>
 #include <utility>
 
+#include "modeldefn/fillet/Values.h"
 #include "modeldefn/fillet/records/Header.h"
 #include "modeldefn/fillet/records/SectionKinds.h"
 #include "modeldefn/fillet/records/Settings.h"
-#include "modeldefn/nqvalues/Geometry.h"
 
 namespace msf {
 namespace {

@@ -3,8 +3,8 @@
 #include <optional>
 
 #include "krNQ/Owned.h"
+#include "modeldefn/fillet/Values.h"
 #include "modeldefn/fillet/records/Records.h"
-#include "modeldefn/nqvalues/Geometry.h"
 
 // The width of a panel gap in one plane across it: the distance between two outlines.
 

@@ -2,8 +2,8 @@
 
 #include <optional>
 
+#include "modeldefn/fillet/Values.h"
 #include "modeldefn/fillet/records/Records.h"
-#include "modeldefn/nqvalues/Geometry.h"
 
 // The cross-sections of a profile fillet: the two nearest profiles are carried along the rails and
 // blended, and the ends are bent to meet the sides.

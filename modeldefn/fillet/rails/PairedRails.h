@@ -3,8 +3,8 @@
 #include <optional>
 #include <span>
 
+#include "modeldefn/fillet/Values.h"
 #include "modeldefn/fillet/records/Records.h"
-#include "modeldefn/nqvalues/Geometry.h"
 
 // Free rails whose partners are given. Row j of the tables A and B pairs the parameter A of side 0
 // with B of side 1; both must rise. Side 1 gets the parameters of side 0, linearly between the rows

@@ -3,7 +3,7 @@
 #include <vector>
 
 #include "krNQ/Owned.h"
-#include "modeldefn/nqvalues/Geometry.h"
+#include "modeldefn/fillet/Values.h"
 #include "nq/Ring.h"
 
 // Walking and growing the kernel's lists and curves. A list that is null counts as empty; it is

@@ -3,8 +3,8 @@
 #include <array>
 #include <optional>
 
+#include "modeldefn/fillet/Values.h"
 #include "modeldefn/fillet/records/Records.h"
-#include "modeldefn/nqvalues/Geometry.h"
 
 // Laws: values that change along a rail. A law is a spline whose whole domain stands for the
 // rail's, and it goes on straight beyond its ends.

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "modeldefn/nqvalues/Geometry.h"
+#include "modeldefn/fillet/Values.h"
 
 using namespace msf;
 

@@ -1,8 +1,8 @@
 #include "modeldefn/fillet/records/Settings.h"
 
+#include "modeldefn/fillet/Values.h"
 #include "modeldefn/fillet/records/Header.h"
 #include "modeldefn/fillet/records/SectionKinds.h"
-#include "modeldefn/nqvalues/Geometry.h"
 #include "nq/nq_curve.h"
 
 int zs_msf_verify_tolerances(double dist_tol, double angle_tol, double* dist_out,

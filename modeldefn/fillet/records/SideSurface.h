@@ -2,8 +2,8 @@
 
 #include <optional>
 
+#include "modeldefn/fillet/Values.h"
 #include "modeldefn/fillet/records/Records.h"
-#include "modeldefn/nqvalues/Geometry.h"
 
 // The geometry of a fillet's sides. An entry's oriented normal points to where the fillet lies: it
 // is the surface's own normal times the sign from zs_msf_get_fsrf.

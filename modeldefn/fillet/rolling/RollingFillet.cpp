@@ -2,11 +2,11 @@
 
 #include <vector>
 
+#include "modeldefn/fillet/Values.h"
 #include "modeldefn/fillet/records/SectionKinds.h"
 #include "modeldefn/fillet/rolling/CentreRail.h"
 #include "modeldefn/fillet/sections/SectionCurve.h"
 #include "modeldefn/fillet/stages/Stages.h"
-#include "modeldefn/nqvalues/Geometry.h"
 
 namespace msf {
 namespace {

@@ -1,7 +1,7 @@
 #pragma once
 
+#include "modeldefn/fillet/Values.h"
 #include "modeldefn/fillet/records/Records.h"
-#include "modeldefn/nqvalues/Geometry.h"
 
 // Evaluating and shaping the Bezier curve of a cross-section, of a degree n up to 7. Conditions
 // are set at the start; for the other end, pass the points from there (zs_msf_xsection::point).

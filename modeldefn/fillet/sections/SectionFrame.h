@@ -2,8 +2,8 @@
 
 #include <optional>
 
+#include "modeldefn/fillet/Values.h"
 #include "modeldefn/fillet/records/Records.h"
-#include "modeldefn/nqvalues/Geometry.h"
 
 // What the sides ask of a cross-section at its two contacts, before its curve is chosen.
 

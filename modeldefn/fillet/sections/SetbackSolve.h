@@ -1,7 +1,7 @@
 #pragma once
 
+#include "modeldefn/fillet/Values.h"
 #include "modeldefn/fillet/records/Records.h"
-#include "modeldefn/nqvalues/Geometry.h"
 
 // The contacts of the chord type kSetbackByArcs. Both lie at the distance r from the place where
 // the sides meet in the plane across the rail, at most 30 degrees off their tangent planes there.

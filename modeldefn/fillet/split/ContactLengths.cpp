@@ -1,6 +1,6 @@
 #include "modeldefn/fillet/split/ContactLengths.h"
 
-#include "modeldefn/nqvalues/Geometry.h"
+#include "modeldefn/fillet/Values.h"
 #include "nq/nq_vector.h"
 
 namespace msf {

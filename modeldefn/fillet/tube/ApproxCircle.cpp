@@ -2,9 +2,9 @@
 
 #include <utility>
 
+#include "modeldefn/fillet/Values.h"
 #include "modeldefn/fillet/records/Header.h"
 #include "modeldefn/fillet/tube/TubeProfile.h"
-#include "modeldefn/nqvalues/Geometry.h"
 #include "nq/nq_curve.h"
 
 using nqv::Vector;

@@ -3,7 +3,7 @@
 #include <Eigen/Dense>
 #include <vector>
 
-#include "modeldefn/nqvalues/Geometry.h"
+#include "modeldefn/fillet/Values.h"
 
 // Functions around a tube, as control points with the knots of its circle.
 

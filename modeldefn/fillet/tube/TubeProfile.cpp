@@ -4,8 +4,8 @@
 #include <vector>
 
 #include "krNQ/Owned.h"
+#include "modeldefn/fillet/Values.h"
 #include "modeldefn/fillet/records/Header.h"
-#include "modeldefn/nqvalues/Geometry.h"
 #include "nq/nq_fit.h"
 #include "nq/nq_surface.h"
 

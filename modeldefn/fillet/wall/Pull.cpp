@@ -3,8 +3,8 @@
 #include <vector>
 
 #include "krNQ/Owned.h"
+#include "modeldefn/fillet/Values.h"
 #include "modeldefn/fillet/records/Settings.h"
-#include "modeldefn/nqvalues/Geometry.h"
 #include "nq/nq_curve.h"
 
 namespace msf {

@@ -1,6 +1,6 @@
 #include "modeldefn/surfalign/columns/ArmSplines.h"
 
-#include "modeldefn/nqvalues/Geometry.h"
+#include "modeldefn/surfalign/Values.h"
 #include "modeldefn/surfalign/rows/ControlPointRows.h"
 
 using namespace surfalign;

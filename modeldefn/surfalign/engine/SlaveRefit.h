@@ -1,6 +1,6 @@
 #pragma once
 
-#include "modeldefn/nqvalues/Geometry.h"
+#include "modeldefn/surfalign/Values.h"
 
 namespace surfalign {
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "modeldefn/nqvalues/Geometry.h"
+#include "modeldefn/surfalign/Values.h"
 
 // Makes a surface longer in u, row by row, without adding control points.
 

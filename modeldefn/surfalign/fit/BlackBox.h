@@ -1,6 +1,6 @@
 #pragma once
 
-#include "modeldefn/nqvalues/Geometry.h"
+#include "modeldefn/surfalign/Values.h"
 
 // A surface over the unit square that is known only by its values. It writes the point and those of
 // the derivatives by u, by v and by both that are not null, and returns 0 when it could.

@@ -2,7 +2,7 @@
 
 #include <functional>
 
-#include "modeldefn/nqvalues/Geometry.h"
+#include "modeldefn/surfalign/Values.h"
 
 // Fits the two or three rows of control points at an edge, which decide its position, tangent plane
 // and curvature.

@@ -3,7 +3,7 @@
 #include <array>
 #include <optional>
 
-#include "modeldefn/nqvalues/Geometry.h"
+#include "modeldefn/surfalign/Values.h"
 
 namespace surfalign {
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "modeldefn/nqvalues/Geometry.h"
+#include "modeldefn/surfalign/Values.h"
 
 // Other parameters for a spline in the parameter plane of a surface. Its points stay, and it ends
 // up on [0, 1]. Coordinate 0 is u, 1 is v.

@@ -3,7 +3,7 @@
 #include <functional>
 
 #include "krNQ/SplineBasis.h"
-#include "modeldefn/nqvalues/Geometry.h"
+#include "modeldefn/surfalign/Values.h"
 
 // Where each control point of a spline counts most, which points count at a parameter, and pulling
 // a spline towards targets point by point.

@@ -1,6 +1,6 @@
 #include "modeldefn/surfalign/rows/ControlPointRows.h"
 
-#include "modeldefn/nqvalues/Geometry.h"
+#include "modeldefn/surfalign/Values.h"
 
 using namespace surfalign;
 

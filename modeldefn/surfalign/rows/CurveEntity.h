@@ -3,7 +3,7 @@
 #include <optional>
 
 #include "krNQ/SplineWalker.h"
-#include "modeldefn/nqvalues/Geometry.h"
+#include "modeldefn/surfalign/Values.h"
 
 // A curve in space that is a spline, a kernel curve or a curve on a surface. It borrows them.
 struct zs_crvEntity {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "modeldefn/nqvalues/Geometry.h"
+#include "modeldefn/surfalign/Values.h"
 
 // How far an edge of a surface is from a curve on its master, and whether two surfaces are laid out
 // alike along an edge. Angles are those of a NormalGap, and 0 for continuity 0.

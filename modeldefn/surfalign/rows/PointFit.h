@@ -1,7 +1,7 @@
 #pragma once
 
 #include "krNQ/SplineBasis.h"
-#include "modeldefn/nqvalues/Geometry.h"
+#include "modeldefn/surfalign/Values.h"
 
 // Least squares of a spline's control points to samples.
 

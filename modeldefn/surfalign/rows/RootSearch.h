@@ -2,7 +2,7 @@
 
 #include <cmath>
 
-#include "modeldefn/nqvalues/Geometry.h"
+#include "modeldefn/surfalign/Values.h"
 
 namespace surfalign {
 

@@ -1,7 +1,7 @@
 #include "modeldefn/surfalign/rows/RowBlend.h"
 
 #include "krNQ/SplineBasis.h"
-#include "modeldefn/nqvalues/Geometry.h"
+#include "modeldefn/surfalign/Values.h"
 
 using namespace surfalign;
 

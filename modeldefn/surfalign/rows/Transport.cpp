@@ -3,7 +3,7 @@
 #include <numbers>
 
 #include "krNQ/SplineBasis.h"
-#include "modeldefn/nqvalues/Geometry.h"
+#include "modeldefn/surfalign/Values.h"
 #include "modeldefn/surfalign/rows/ControlPointRows.h"
 
 using namespace surfalign;

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "modeldefn/nqvalues/Geometry.h"
+#include "modeldefn/surfalign/Values.h"
 
 // Surfaces as the stages of an alignment want them: clamped, with the edge in question as edge 0.
 

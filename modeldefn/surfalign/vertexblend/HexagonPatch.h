@@ -3,7 +3,7 @@
 #include <array>
 #include <unordered_map>
 
-#include "modeldefn/nqvalues/Geometry.h"
+#include "modeldefn/surfalign/Values.h"
 #include "modeldefn/surfalign/vertexblend/Jet.h"
 
 namespace surfalign {

@@ -1,8 +1,6 @@
 #include "io/PacketType.h"
 
-ioPacketRegistry::ioPacketRegistry(bool reading) : m_reading(reading) {
-  supportedType(new ioPacketType("io.end"));
-}
+ioPacketRegistry::ioPacketRegistry(bool) { supportedType(new ioPacketType("io.end")); }
 
 ioPacketRegistry::~ioPacketRegistry() {
   for (ioPacketType* type : m_types) delete type;

@@ -54,7 +54,7 @@ class ioPacketType {
 // The packet types that a file may hold.
 class ioPacketRegistry {
  public:
-  explicit ioPacketRegistry(bool reading);
+  explicit ioPacketRegistry(bool reading);  // makes no difference
   virtual ~ioPacketRegistry();
   ioPacketRegistry(const ioPacketRegistry&) = delete;
   ioPacketRegistry& operator=(const ioPacketRegistry&) = delete;
@@ -63,8 +63,6 @@ class ioPacketRegistry {
 
   // Takes the type over. A later type of the same name takes the place of the earlier.
   void supportedType(ioPacketType* type);
-
-  bool isReading() const { return m_reading; }
 
  private:
   friend class ioReadContext;
@@ -76,7 +74,6 @@ class ioPacketRegistry {
   kr::vector<ioPacketType*> m_types;  // the first is the end of a file
   kr::vector<ioPacketType*> m_replaced;
   kr::unordered_map<krString::CString, int> m_indices;
-  const bool m_reading;
   bool m_initialized = false;
 };
 

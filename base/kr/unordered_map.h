@@ -41,6 +41,7 @@ class HashedEntries {
     Entry<K, V> entry;
   };
   static_assert(alignof(Node) <= 16);
+  static constexpr int kFirstNodes = 10;  // for how many elements the first memory is taken
 
  public:
   template <bool isConst>
@@ -97,7 +98,6 @@ class HashedEntries {
     std::swap(m_buckets, other.m_buckets);
     std::swap(m_count, other.m_count);
     std::swap(m_first, other.m_first);
-    std::swap(m_nodesPerBlock, other.m_nodesPerBlock);
     m_nodes.swap(other.m_nodes);
   }
   void clear() {
@@ -109,7 +109,7 @@ class HashedEntries {
       }
       std::fill_n(m_buckets, m_count.get(), nullptr);
     }
-    m_nodes = BlockAllocator(sizeof(Node), m_nodesPerBlock);
+    m_nodes = BlockAllocator(sizeof(Node), kFirstNodes);
     m_first = m_count.get();
   }
 
@@ -142,10 +142,6 @@ class HashedEntries {
 
   void rehash(int n) {  // room for n elements without growing
     if (n > m_count.get()) setBuckets(n);
-  }
-  void setNodesPerBlock(int n) {  // how many elements the first allocation is for
-    m_nodesPerBlock = n;
-    if (isEmpty()) m_nodes = BlockAllocator(sizeof(Node), n);
   }
 
  protected:
@@ -215,7 +211,6 @@ class HashedEntries {
   }
 
   void append(const HashedEntries& other) {
-    m_nodesPerBlock = other.m_nodesPerBlock;
     if (other.isEmpty()) return;
     setBuckets(other.size());
     for (Node* from = other.firstFrom(0); from; from = other.nextOf(from))
@@ -231,8 +226,7 @@ class HashedEntries {
   Node** m_buckets = nullptr;
   BucketCount m_count;
   int m_first = 0;  // no bucket before this one has elements
-  int m_nodesPerBlock = 10;
-  BlockAllocator m_nodes{sizeof(Node), 10};
+  BlockAllocator m_nodes{sizeof(Node), kFirstNodes};
 };
 
 // Elements come in any order, but in the same one after the same insertions. Inserting gives the

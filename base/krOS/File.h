@@ -26,8 +26,6 @@ class FileStatus {
   bool writable() const { return m_writable; }
   bool isDirectory() const { return m_directory; }
   bool isFile() const { return m_file; }  // a regular one
-  bool isRemote() const { return false; }
-  bool isCheckedOut() const { return false; }
 
   std::int64_t getSize() const { return m_version.size; }
   std::int64_t getCreationDate() const { return m_created; }  // seconds since 1970, 0 if unknown

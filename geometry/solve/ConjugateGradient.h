@@ -69,9 +69,6 @@ class ConjugateGradient {
   // These and initialize take A as it is then.
   void initDiagonalPreconditioner();
   void initIncompleteCholeskyPreconditioner();
-  void setPreconditioner(std::unique_ptr<Preconditioner> preconditioner) {
-    m_preconditioner = std::move(preconditioner);
-  }
 
   void initialize(const NVector& b, const NVector& x0);
   // Converged when the residual is at most the tolerance times b. That is seen one call later, and

@@ -28,7 +28,6 @@ static const int* scrambledDigits(int base) {
 
 void ScrambledHammersleySequence::calculate(int base, int count) {
   const int* digits = scrambledDigits(base);
-  m_base = base;
   m_values.clear();
   m_values.resize(count);
   for (int i = 0; digits && i < count; ++i) {

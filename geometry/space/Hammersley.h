@@ -29,7 +29,6 @@ class ScrambledHammersleySequence {
  public:
   void calculate(int base, int count);
 
-  int getBase() const { return m_base; }
   int size() const { return m_values.size(); }
   const float* data() const { return m_values.data(); }
   float operator[](int i) const {
@@ -38,7 +37,6 @@ class ScrambledHammersleySequence {
   }
 
  private:
-  int m_base = 0;
   Array<float> m_values;
 };
 

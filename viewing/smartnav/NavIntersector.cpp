@@ -60,14 +60,10 @@ double NavIntersector::intersectTriangle(const Line& ray, const Point& a, const 
 template <class Distance>
 double NavIntersector::nearest(int count, const NavSceneObject* objects, Distance distanceTo) {
   double best = kNoHit;
-  m_hitIndex = -1;
   for (int i = 0; objects && i < count; ++i) {
     const double distance = objects[i].active ? distanceTo(i, best) : kNoHit;
-    if (distance >= best) continue;
-    best = distance;
-    m_hitIndex = i;
+    best = std::min(best, distance);
   }
-  m_hitNode = m_hitIndex < 0 ? nullptr : objects[m_hitIndex].node;
   return best;
 }
 

@@ -42,10 +42,6 @@ class NavIntersector {
                           int& comparisons, int& triangleTests);
   double intersectObject(const Line& ray, NavSceneObject& object, int& triangleTests) const;
 
-  // The hit of the last call for several objects: -1 and null without one.
-  int hitIndex() const { return m_hitIndex; }
-  const kr::Reference<krScene::Node>& hitNode() const { return m_hitNode; }
-
  private:
   using MeshRef = kr::Reference<krGeom::CompactMesh>;
 
@@ -55,8 +51,6 @@ class NavIntersector {
   double withinReach(double distance) const;
   MeshRef stripTriangles(const krGeom::CompactMesh& mesh) const;
 
-  int m_hitIndex = -1;
-  kr::Reference<krScene::Node> m_hitNode;
   const Point* m_origin;
   double m_maxDistance;
 };

@@ -12,8 +12,8 @@ double brentsIteration(evalFunction& f, double a, double b, double tolerance, in
   status = 0;
   if (fa == 0) return a;
   if (fb == 0) return b;
-  if (!(fa * fb < 0) && !((fa < 0) != (fb < 0) && std::isfinite(fa) && std::isfinite(fb)))
-    return status = 1, a;
+  const bool signsDiffer = fa < 0 ? fb > 0 : fa > 0 && fb < 0;  // not so where one is no number
+  if (!signsDiffer) return status = 1, a;
 
   double c = a, fc = fa, step = b - a, before = step;
   for (int i = 0; i < 100; ++i) {

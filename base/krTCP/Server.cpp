@@ -105,7 +105,7 @@ Error Server::listen(Socket& socket, int family, int port) {
   };
   const int on = 1;
   setsockopt(handle, SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
-  // Or the IPv4 socket could not have the same port.
+  // Without this the IPv4 socket could not have the same port.
   if (family == AF_INET6) setsockopt(handle, IPPROTO_IPV6, IPV6_V6ONLY, &on, sizeof on);
 
   LocalName name(family, m_loopbackOnly, port);

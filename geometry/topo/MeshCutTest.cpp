@@ -287,7 +287,7 @@ TEST_F(MeshCutTest, ALineMayEndAtTheCornerOfAnother) {
   }
 }
 
-// Nor does it go on to what lies behind the corner in the same triangle.
+// It doesn't go on to what lies behind the corner in the same triangle.
 TEST_F(MeshCutTest, ALineEndsAtTheCornerOfAnother) {
   std::deque<MeshCoord> bent = chain(3.5, 0, 1.75, 0.5);
   const std::deque<MeshCoord> up = chain(1.75, 0.5, 2.5, 3), down = chain(2.5, 3, 1.25, 0);

@@ -372,7 +372,7 @@ void Light::updateVisibility() {
     for (const auto& caster : ShadowCasters(m_casters)) caster->followLight(isWorking);
 }
 
-// Or of showing, or of the light's end: these reach them whether or not moves do.
+// Also tells them of showing, and of the light's end: these reach them whether or not moves do.
 void Light::tellLinkedNodesOfHiding() {
   const Values group = m_attributes;
   group->setDirtyOwners(true);

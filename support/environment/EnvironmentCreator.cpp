@@ -46,7 +46,7 @@ int getImageResolution(const HdrImage& image, int layout) {
   return layout == kCrossLayout ? image.ySize() / 2 : image.ySize();
 }
 
-// And makes it black.
+// Gives the image the size that the layout has at that resolution, and makes it black.
 void setImageResolution(HdrImage& image, int layout, int resolution, float scale) {
   constexpr float kHighest = 16384;  // twice that is more than graphics cards take
   const int n = scale > 0 ? int(std::min(float(resolution) * scale, kHighest)) : 0;

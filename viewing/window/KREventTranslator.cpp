@@ -220,6 +220,7 @@ void KREventTranslator::mouseWarp(float x, float y) {
 void KREventTranslator::keyPress(Event::Button key) {
   if (key < krInput::kFirstKey || m_keyboard.buttons.testBit(key)) return;
   m_keyboard.buttons.setBit(key, true);
+  // The refresh sets it again while the window says that it is down.
   if (isModifier(key)) m_keyboard.modifiers.setBit(key, false);
   refreshKeyboardState();
   queueInPlace(krInput::kPress, key);

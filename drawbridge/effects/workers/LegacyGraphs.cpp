@@ -357,7 +357,7 @@ Source legacyTransparencyPass(GraphBuilder& graph) {
     if (isInverted(graph, channel::kTransparency))
       through = graph.filter(kInvertColorAlpha, through);
     // The main pass dims what lies behind by the colour's strength, so only the hue is left to do.
-    // But there a shadow catcher's opacity is its shadow.
+    // Of a shadow catcher it takes the strength: there the opacity is its shadow.
     through =
         graph.filter(catchesShadow(graph) ? kTransparencyValueAlpha : kTransparencyHue, through);
     graph.link(factor, {{kTransparencyFinalColor, through}, {kDecalAlpha, decalCoverage(graph)}});

@@ -268,7 +268,7 @@ bool SeamFinder::isLeftBySeams(int boundary) const {
          std::any_of(start, end, [&](int v) { return m_onSeams.isBitSet(v); });
 }
 
-// And neither the width of a strip of the surface nor its end.
+// Whether it lies between two boundaries, and isn't a strip of the surface or the end of one.
 bool SeamFinder::isGap(const Stretch& stretch) const {
   // Along one boundary, in gaps. With less, nearly round beads lose their ends; but where a seam
   // has left out a square of edges as long as the gap, the way is two gaps.

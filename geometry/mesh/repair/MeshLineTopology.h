@@ -5,11 +5,13 @@
 #include "kr/ReferenceCount.h"
 #include "krGeom/CompactMesh.h"
 
-// Finds where closed boundaries run beside each other. A mesh's line strips are the boundaries;
-// each goes on from its last vertex to its first, and no vertex is named twice. The mesh's lines
-// are their segments, the closing ones too. Positions on a boundary are counted from 0. Segments
-// must be shorter than the tolerance: else sides that only partly lie beside each other may not be
-// found.
+// Finds where closed boundaries run beside each other, as a graph of edges and vertices for hosts
+// that join or show them. To close the gaps of a mesh take findBoundarySeams, which knows the
+// surface between the boundaries and wants no short segments. A mesh's line strips are the
+// boundaries; each goes on from its last vertex to its first, and no vertex is named twice. The
+// mesh's lines are their segments, the closing ones too. Positions on a boundary are counted from
+// 0. Segments must be shorter than the tolerance: else sides that only partly lie beside each other
+// may not be found.
 namespace krGeom::MeshLineTopology {
 
 class Edge;

@@ -146,7 +146,7 @@ MeshSeams::Side MeshSeams::choose(int triangle, int corner, int pivot) const {
   return found;
 }
 
-MeshPlaces MeshSeams::join(Points points) const {
+MeshPlaces MeshSeams::join() const {
   MeshPlaces joined;
   Array<int>& first = joined.m_first;
   first.resize(m_mesh.getNumVertices());
@@ -173,7 +173,7 @@ MeshPlaces MeshSeams::join(Points points) const {
     first[v] = sets.find(v);
     joined.m_areShared |= first[v] != v;
   }
-  while (areCollapsed && separateNecks(joined, points)) {
+  while (areCollapsed && separateNecks(joined)) {
   }
   return joined;
 }
@@ -181,7 +181,7 @@ MeshPlaces MeshSeams::join(Points points) const {
 // Where a neck of the surface has shrunk to a line, vertices at one end of it stay apart, with the
 // triangles without area between them: as one, they would join the neck's sides at an edge of four
 // triangles. Returns whether there were any, as others may then lie on such an edge.
-bool MeshSeams::separateNecks(MeshPlaces& joined, Points points) const {
+bool MeshSeams::separateNecks(MeshPlaces& joined) const {
   const int numVertices = m_mesh.getNumVertices();
   Array<MeshTriangle> triangles;
   BitVector isJoined(numVertices);
@@ -201,9 +201,7 @@ bool MeshSeams::separateNecks(MeshPlaces& joined, Points points) const {
   FanFinder fans(surface, adjacency);
   BitVector isNeck(numVertices);
   for (int v = 0; v < numVertices; ++v) {
-    if (!isJoined.isBitSet(v) || adjacency.numTris(v) == 0) continue;
-    const int numFans = fans.find(v);
-    if (numFans == 0 || (numFans > 1 && points == kPointsApart)) isNeck.setBit(v);
+    if (isJoined.isBitSet(v) && adjacency.numTris(v) > 0 && fans.find(v) == 0) isNeck.setBit(v);
   }
   if (isNeck.numSet() == 0) return false;
   const MeshPlaces before = joined;

@@ -56,15 +56,12 @@ class MeshSeams {
   bool isCollapsed(int triangle) const;
 
   // The places of the surface without the seams. Vertices that no seam joins are apart, wherever
-  // they are. Where the surface narrows to a point, this is one place, or else a ring of several
-  // with triangles without area between them, so that the surface goes on from one side to the
-  // other.
-  enum Points { kPointsJoined, kPointsApart };
-  MeshPlaces join(Points points = kPointsJoined) const;
+  // they are. Where the surface narrows to a point, this is one place.
+  MeshPlaces join() const;
 
  private:
   Side choose(int triangle, int corner, int pivot) const;
-  bool separateNecks(MeshPlaces& joined, Points points) const;
+  bool separateNecks(MeshPlaces& joined) const;
   void closeNecks(const BitVector& isNeck, const MeshPlaces& before, MeshPlaces& joined) const;
 
   const CompactMesh& m_mesh;

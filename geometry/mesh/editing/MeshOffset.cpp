@@ -4,6 +4,7 @@
 #include "geometry/mesh/editing/MeshOffset.h"
 
 #include <algorithm>
+#include <map>
 #include <memory>
 #include <numeric>
 #include <set>
@@ -12,7 +13,6 @@
 
 #include "geometry/mesh/connectivity/FanFinder.h"
 #include "geometry/mesh/connectivity/MeshAdjacency.h"
-#include "geometry/mesh/connectivity/MeshManifold.h"
 #include "geometry/mesh/connectivity/MeshPlaces.h"
 #include "geometry/mesh/editing/MeshDelete.h"
 #include "geometry/mesh/editing/MeshNormals.h"
@@ -174,27 +174,54 @@ bool hasSeams(const MeshBoundaries& boundaries, const MeshPlaces& places) {
 }  // namespace
 
 // A copy of a mesh whose surface touches itself in points where one copy can't keep the distance
-// from all sides, as between two cones tip to tip. There each side has a vertex of its own.
+// from all sides, as between two cones tip to tip. There each side has vertices of its own.
 struct MeshOffset::PartedMesh {
-  PartedMesh(const CompactMesh& touching, const MeshAdjTris& trianglesAt, const BitVector& points)
-      : mesh(touching) {
-    meshMakeManifold(mesh, trianglesAt, {points, {}});
-    SimpleMeshCache cache;
-    boundaries = cache.getBoundaries(mesh);
-    adjacency = cache.getAdjTris(mesh);
-  }
+  explicit PartedMesh(const CompactMesh& touching) : mesh(touching) {}
 
-  // Null if there are no such points.
+  // Null if there are no such points. They are those of the surface without its seams, as beside a
+  // picture's seam a vertex has but a part of each side.
   static std::shared_ptr<const PartedMesh> of(const CompactMesh& mesh,
                                               const MeshAdjTris& trianglesAt) {
-    FanFinder fans(mesh, trianglesAt);
-    BitVector points(mesh.getNumVertices());
-    for (int v = 0; v < points.size(); ++v) {
-      const bool isTouching = trianglesAt.numTris(v) > 1 && fans.find(v) > 1;
-      if (isTouching && !hasCommonWay(mesh, trianglesAt, v)) points.setBit(v);
+    const MeshPlaces places = MeshSeams(mesh).join();
+    if (!places.areShared()) return part(mesh, places, mesh, trianglesAt);
+    const CompactMesh surface = meshJoinPlaces(mesh, places);
+    MeshAdjTris adjacency;
+    meshAdjTris(surface, adjacency);
+    return part(mesh, places, surface, adjacency);
+  }
+
+  static std::shared_ptr<const PartedMesh> part(const CompactMesh& mesh, const MeshPlaces& places,
+                                                const CompactMesh& surface,
+                                                const MeshAdjTris& trianglesAt) {
+    std::shared_ptr<PartedMesh> parted;
+    Array<int> copies;
+    FanFinder sides(surface, trianglesAt);
+    for (int place = 0; place < mesh.getNumVertices(); ++place) {
+      const int numTris = trianglesAt.numTris(place);
+      if (numTris < 2 || sides.find(place) == 1) continue;
+      if (hasCommonWay(surface, trianglesAt, place)) continue;
+      std::map<int, std::map<int, int>> vertexOf;  // by vertex and side; the first side keeps it
+      for (int i = 0; i < numTris; ++i) {
+        const int t = trianglesAt.triIndices(place)[i];
+        for (int corner = 0; corner < 3; ++corner) {
+          const int v = mesh.getTriangles()[t][corner];
+          if (places(v) != place) continue;
+          std::map<int, int>& own = vertexOf[v];
+          const int next = own.empty() ? v : mesh.getNumVertices() + copies.size();
+          const auto [vertex, isNew] = own.insert({sides.fanOf(i), next});
+          if (vertex->second == v) continue;
+          if (isNew) copies.append(v);
+          if (!parted) parted = std::make_shared<PartedMesh>(mesh);
+          parted->mesh.getTriangles()[t][corner] = vertex->second;
+        }
+      }
     }
-    if (points.numSet() == 0) return nullptr;
-    return std::make_shared<PartedMesh>(mesh, trianglesAt, points);
+    if (!parted) return nullptr;
+    appendVertexCopies(parted->mesh, copies.size(), copies.data());
+    SimpleMeshCache cache;
+    parted->boundaries = cache.getBoundaries(parted->mesh);
+    parted->adjacency = cache.getAdjTris(parted->mesh);
+    return parted;
   }
 
   // Whether any way leads away from all triangles around a vertex.
@@ -246,7 +273,7 @@ std::unique_ptr<CompactMesh> MeshOffset::thicken(const MeshPlaces& places,
 }
 
 CompactMesh* MeshOffset::calculate(Array<int>& vertexMap, Array<int>& offsetIndex) {
-  const MeshPlaces places = MeshSeams(m_mesh).join(MeshSeams::kPointsApart);
+  const MeshPlaces places = MeshSeams(m_mesh).join();
   std::unique_ptr<CompactMesh> result = thicken(places, offsetIndex);
   vertexMap.resize(m_numVertices);
   offsetIndex.resize(m_numVertices);
@@ -265,8 +292,7 @@ CompactMesh* MeshOffset::calculate(Array<int>& vertexMap, Array<int>& offsetInde
 CompactMesh* MeshOffset::calculate(bool closedShell) {
   Array<int> vertexMap, offsetIndex;
   if (closedShell) return calculate(vertexMap, offsetIndex);
-  std::unique_ptr<CompactMesh> result =
-      thicken(MeshSeams(m_mesh).join(MeshSeams::kPointsApart), offsetIndex);
+  std::unique_ptr<CompactMesh> result = thicken(MeshSeams(m_mesh).join(), offsetIndex);
   MeshAdjTris adjacency;
   meshAdjTris(*result, adjacency);
   BitVector triangles, vertices(result->getNumVertices());

@@ -742,6 +742,36 @@ TEST_F(MeshOffsetTest, ThickensConesThatStandTipToTip) {
   }
 }
 
+// Six pyramids around a point, with a picture that starts anew on each side: there each vertex has
+// a triangle of every pyramid.
+TEST_F(MeshOffsetTest, HollowsPyramidsThatShareTheirTips) {
+  constexpr double kWidth = 6, kHeight = 10, kDistance = 0.3;
+  std::vector<MeshVertex> vertices(4);
+  std::vector<MeshTriangle> triangles;
+  for (int pyramid = 0; pyramid < 6; ++pyramid) {
+    const int axis = pyramid / 2, base = int(vertices.size());
+    const double way = pyramid % 2 ? -1 : 1;
+    for (int i = 0; i < 4; ++i) {
+      krLinear::Point p;
+      p[axis] = way * kHeight;
+      p[(axis + 1) % 3] = i == 1 || i == 2 ? kWidth / 2 : -kWidth / 2;
+      p[(axis + 2) % 3] = way * (i < 2 ? -kWidth / 2 : kWidth / 2);
+      vertices.push_back({float(p.x), float(p.y), float(p.z)});
+      triangles.push_back({{i, base + (i + 1) % 4, base + i}});
+    }
+    triangles.insert(triangles.end(), {{base, base + 1, base + 2}, {base, base + 2, base + 3}});
+  }
+  m_mesh = CompactMesh(int(vertices.size()), vertices.data(), nullptr, nullptr, nullptr);
+  m_mesh.copyTriangles(int(triangles.size()), triangles.data());
+  m_mesh.allocUVArray();
+  for (int v = 0; v < m_mesh.getNumVertices(); ++v) m_mesh.getUVs()[v] = {float(v % 4), 0};
+  const double solid = kWidth * kWidth * kHeight / 3;
+  const double area = kWidth * (kWidth + 2 * std::hypot(kHeight, kWidth / 2));
+  const double hollow = solid * std::pow(1 - kDistance * area / (3 * solid), 3);
+  const std::unique_ptr<CompactMesh> copy(offset(kDistance).calculate(false));
+  EXPECT_NEAR(std::abs(volume(*copy)), 6 * hollow, 1e-3 * hollow);
+}
+
 // The few copies that are left cannot go around it, unless they are kept in its walls.
 TEST_F(MeshOffsetTest, FollowsAThinPipe) {
   m_mesh = makeRing({{9.8, 0}, {10, 0}, {10, 10}, {9.8, 10}}, 18);

@@ -26,7 +26,8 @@ constexpr double kNearlyAll = 0.98;  // of a surface
 
 class BodyFinder {
  public:
-  explicit BodyFinder(GrownPieces& pieces) : m_pieces(pieces) {
+  explicit BodyFinder(GrownPieces& pieces)
+      : m_pieces(pieces), m_reach(meshReach(pieces.surface())) {
     growBySize();
     findLines();
   }
@@ -55,6 +56,7 @@ class BodyFinder {
   void sort(std::vector<std::pair<int, int>>& touching);
 
   GrownPieces& m_pieces;
+  const double m_reach;
   std::vector<int> m_bySize;  // the largest first
   std::vector<std::pair<int, int>> m_touching, m_twins;
   std::vector<bool> m_isCut;  // by others
@@ -122,8 +124,7 @@ void BodyFinder::findLines() {
 std::vector<std::array<Point, 2>> BodyFinder::findSamples(int piece) const {
   constexpr int kSamples = 100;       // 20 take the handle of a pan for a hole
   constexpr double kBeside = 1.5e-6;  // some times the way that pieces grow
-  const double beside =
-      std::copysign(kBeside * meshReach(m_pieces.surface()), m_pieces[piece].volume);
+  const double beside = std::copysign(kBeside * m_reach, m_pieces[piece].volume);
   std::vector<std::array<Point, 2>> samples;
   std::mt19937 random;  // or regular shapes have samples on one of two like sides only
   const auto draw = [&] { return random() / 4294967296.0; };
@@ -195,7 +196,7 @@ bool BodyFinder::canBeFilled(int cavity) const {
 // Of bodies in one place each with the next one: as one of them grows into the other, they don't
 // cross.
 std::vector<std::pair<int, int>> BodyFinder::findTwins() const {
-  const double margin = 2e-6 * meshReach(m_pieces.surface());  // more than rounding and growing
+  const double margin = 2e-6 * m_reach;  // more than rounding and growing
   std::vector<Range3d> lowCorners(m_pieces.size());
   for (int i = 0; i < m_pieces.size(); ++i) {
     if (m_pieces[i].isBody) lowCorners[i] = grown(Range3d(m_pieces[i].box.min), margin);
@@ -299,8 +300,7 @@ void BodyFinder::sort(std::vector<std::pair<int, int>>& touching) {
 // What they have in common is bounded by the lines between them. Where they share just an edge or a
 // corner, these enclose hardly any area.
 bool BodyFinder::hasTouchingBodies() const {
-  const double narrow =
-      1e-5 * meshReach(m_pieces.surface());        // some times wider than two that have grown
+  const double narrow = 1e-5 * m_reach;            // some times wider than two that have grown
   JoinedSets loops;                                // of points
   std::map<int, std::pair<Vector, double>> areas;  // doubled, and the lengths around them
   const auto pieceAt = [this](const CrossingLines::Line& line, int i) {

@@ -7,6 +7,7 @@
 #include "geometry/mesh/connectivity/MeshAdjacency.h"
 #include "geometry/mesh/elements/TriangleEdges.h"
 #include "geometry/plane/TriangulatePolygon.h"
+#include "geometry/space/TouchingBoxes.h"
 #include "krLinear/operations.h"
 
 namespace krGeom {
@@ -14,6 +15,7 @@ namespace {
 
 using krLinear::Normal;
 using krLinear::Point;
+using krLinear::Range3d;
 using krLinear::Vector;
 
 // The place at given distances from several planes through the origin, by least squares.
@@ -44,6 +46,12 @@ class PlaceBesidePlanes {
   double m_farthest = 0;
   int m_numPlanes = 0;
 };
+
+// As seen along a line that is askew to the sides that usual shapes have, so that it runs along z.
+Vector askew(const Vector& v) {
+  constexpr double kSkewX = 0.313, kSkewY = 0.219;  // for each step along z
+  return {v.x - kSkewX * v.z, v.y - kSkewY * v.z, v.z};
+}
 
 CompactMesh makeSurface(const CompactMesh& mesh, const MeshPieces& pieces) {
   std::vector<int> numbers(3 * mesh.getNumTriangles(), -1), vertices;
@@ -87,12 +95,25 @@ GrownPieces::GrownPieces(const CompactMesh& mesh, const MeshPieces& pieces)
 }
 
 void GrownPieces::findBoxes() {
+  const double rounding = 1e-9 * meshReach(m_surface);
   for (Piece& piece : m_pieces) {
     piece.box.set(m_places[m_surface.getTriangles()[piece.triangles[0]][0]]);
     for (const int t : piece.triangles) {
       for (const int v : m_surface.getTriangles()[t].vertices) piece.box.include(m_places[v]);
     }
+    findRuns(piece, rounding);
   }
+}
+
+// Triangles that follow each other mostly lie together, so few runs are on a line.
+void GrownPieces::findRuns(Piece& piece, double rounding) {
+  piece.runs.clear();
+  for (std::size_t i = 0; i < piece.triangles.size(); ++i) {
+    if (i % kRun == 0) piece.runs.emplace_back();
+    for (const int v : m_surface.getTriangles()[piece.triangles[i]].vertices)
+      piece.runs.back().unite(Range3d(Point() + askew(m_places[v] - Point())));
+  }
+  for (Range3d& run : piece.runs) run = grown(run, rounding);
 }
 
 void GrownPieces::addToPiece(int t) {
@@ -165,28 +186,32 @@ void GrownPieces::grow(const std::vector<double>& shares, double noise) {
   findBoxes();
 }
 
-// A line from there leaves the piece that much more often than it enters it. It runs askew to the
-// sides that usual shapes have.
+// A line from there leaves the piece that much more often than it enters it.
 int GrownPieces::windingOf(int piece, const Point& p, int before) const {
-  constexpr double kSkewX = 0.313, kSkewY = 0.219;  // for each step along z
+  const std::span<const int> triangles = m_pieces[piece].triangles;
+  const std::vector<Range3d>& runs = m_pieces[piece].runs;
+  const Vector from = askew(p - Point());
   int winding = 0;
-  for (const int t : m_pieces[piece].triangles) {
-    Vector corners[3];
-    for (int i = 0; i < 3; ++i) {
-      const Vector v = m_places[m_surface.getTriangles()[t][i]] - p;
-      corners[i] = Vector(v.x - kSkewX * v.z, v.y - kSkewY * v.z, v.z);
-    }
-    const auto& [a, b, c] = corners;
-    const double first = b.x * c.y - b.y * c.x, second = c.x * a.y - c.y * a.x,
-                 third = a.x * b.y - a.y * b.x, sum = first + second + third;
-    if (t == before) {
-      if (sum < 0) --winding;  // the line begins behind it
-    } else if ((first > 0) == (second > 0) && (second > 0) == (third > 0) &&
-               (first * a.z + second * b.z + third * c.z) * sum > 0) {
-      winding += sum > 0 ? 1 : -1;
-    }
+  for (std::size_t i = 0; i < runs.size(); ++i) {
+    if (from.x < runs[i].min.x || from.x > runs[i].max.x || from.y < runs[i].min.y ||
+        from.y > runs[i].max.y || from.z > runs[i].max.z)
+      continue;
+    for (const int t : triangles.subspan(i * kRun, std::min(kRun, triangles.size() - i * kRun)))
+      winding += passesOut(t, p, t == before);
   }
   return winding;
+}
+
+// 1 if the line from there leaves the piece in that triangle, -1 if it enters it, else 0.
+int GrownPieces::passesOut(int t, const Point& p, bool isBefore) const {
+  const auto at = [&](int i) { return askew(m_places[m_surface.getTriangles()[t][i]] - p); };
+  const Vector a = at(0), b = at(1), c = at(2);
+  const double first = b.x * c.y - b.y * c.x, second = c.x * a.y - c.y * a.x,
+               third = a.x * b.y - a.y * b.x, sum = first + second + third;
+  if (isBefore) return sum < 0 ? -1 : 0;  // the line begins behind it
+  const bool isPassed = (first > 0) == (second > 0) && (second > 0) == (third > 0) &&
+                        (first * a.z + second * b.z + third * c.z) * sum > 0;
+  return !isPassed ? 0 : sum > 0 ? 1 : -1;
 }
 
 }  // namespace krGeom

@@ -23,6 +23,7 @@ class GrownPieces {
     double area = 0, volume = 0;  // before it grew; inside out, the volume is below 0
     bool isBody = true;           // or a sheet
     int owner = -1;               // the only body from which a tool takes away, if there is one
+    std::vector<krLinear::Range3d> runs;  // around the next kRun triangles each, askew
 
     bool isTool() const { return isBody && volume < 0; }
   };
@@ -54,7 +55,11 @@ class GrownPieces {
  private:
   void addToPiece(int t);
   void findBoxes();
+  void findRuns(Piece& piece, double rounding);
+  int passesOut(int t, const krLinear::Point& p, bool isBefore) const;
   bool isInClosedSurface(int t) const;
+
+  static constexpr std::size_t kRun = 32;
 
   CompactMesh m_surface;
   MeshTriAdjTris m_neighbours;

@@ -83,6 +83,11 @@ const struct {
     {"three from one face point", {{0, 1.3, 1.7, 1.3}, {1.7, 1.3, 1.7, 4}, {1.7, 1.3, 4, 0.3}}, 3},
     {"an island", {{1.2, 0.5, 3.1, 0.6}, {3.1, 0.6, 2.2, 3.3}, {2.2, 3.3, 1.2, 0.5}}, 2},
     {"an island along edges", {{1, 1, 3, 1}, {3, 3, 3, 1}, {3, 3, 1, 1}}, 2},
+    {"three between two points of one triangle",
+     {{1.5, 1, 1.7, 1.5}, {1.7, 1.5, 1.8, 1.8},
+      {1.5, 1, 1.9, 1.2}, {1.9, 1.2, 1.8, 1.8},
+      {1.5, 1, 1.5, 1.3}, {1.5, 1.3, 1.8, 1.8}},
+     3},
 };
 
 TEST_F(MeshCutTest, ScoreLaysEdgesAlongCurves) {

@@ -143,6 +143,8 @@ TEST_F(Outlines, ABoxKeepsItsCornerAlsoUnderMirrors) {
   EXPECT_NEAR(draw(), 3, 1e-5);
   light->setMatrix(shift(0.5, 0.5, 0.5).scale(-1));
   EXPECT_NEAR(draw(), 9, 1e-5);
+  light->setMatrix(shift(0.5, 0.5, 1.5));
+  EXPECT_EQ(draw(), 0) << "two of its planes cut the cube, but the corner begins above it";
   EXPECT_TRUE(generator.removeClipLight(u"cut"));
   EXPECT_FALSE(root->hasChildren());
 }

@@ -293,6 +293,14 @@ TEST_F(Frames, TheHighlightMarksWhatIsSeenOfTheSelection) {
   const Picture plain = frame();
   red->setProperty(Node::kSelected, true);
   const Picture marked = frame();
+  red->setProperty(Node::kNodeFlag2, true);
+  EXPECT_GT(frame().countDifferent(marked, 50), 100) << "highlighted, in a colour of its own";
+  red->setProperty(Node::kNodeFlag2, false);
+  const Ref<Node> lamp = add(Node::kLocator, square(u"0 0 1", 12, 2, 2));
+  EXPECT_EQ(frame().count(kBlue), 400);
+  lamp->setProperty(Node::kSelected, true);
+  EXPECT_LT(frame().count(kBlue), 390);
+  root->removeChild(lamp);
   viewer.setSelectionDrawMode(Display::kWireframe);
   EXPECT_GT(frame().countDifferent(plain, 50), 300) << "the edges between two lines of the grid";
   viewer.setSelectionDrawMode(Display::kSolid);

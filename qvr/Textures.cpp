@@ -5,8 +5,8 @@
 #include <algorithm>
 #include <cstring>
 
+#include "krPicture/Rgbe.h"
 #include "support/application/SystemInformation.h"
-#include "support/images/Rgbe.h"
 #include "support/parameters/ParameterConstants.h"
 
 namespace krQVR {
@@ -132,7 +132,7 @@ bool CopyRasterHDR(IBaseRaster* raster, unsigned char* destination, const vec2<i
     for (int x = min.x; x < max.x; ++x, pixel += kPixelSize, destination += kChannels) {
       float color[3];
       std::memcpy(color, pixel, sizeof color);
-      krSupport::rgbe::float2rgbe(color, destination);
+      krPicture::rgbe::float2rgbe(color, destination);
     }
   });
 }

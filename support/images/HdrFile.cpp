@@ -2,12 +2,13 @@
 
 #include <cstring>
 
+#include "krPicture/Rgbe.h"
 #include "support/images/InputFile.h"
-#include "support/images/Rgbe.h"
 #include "support/images/TileRows.h"
 
 namespace krSupport {
 
+namespace rgbe = krPicture::rgbe;
 using Pixel = krImage::FloatPixel3<float>;
 
 // A window that moves through the file, so that the bytes are still in the cache when decoded.

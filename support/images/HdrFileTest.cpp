@@ -3,14 +3,15 @@
 #include <random>
 
 #include "krPicture/Picture.h"
+#include "krPicture/Rgbe.h"
 #include "support/images/HdrFile.h"
-#include "support/images/Rgbe.h"
 #include "support/images/TestFullDisk.h"
 
 namespace krSupport {
 namespace {
 
 using krString::IString;
+namespace rgbe = krPicture::rgbe;
 using Bytes = std::vector<std::uint8_t>;
 
 // Values that the format holds exactly, in runs of any length and in stretches without runs.

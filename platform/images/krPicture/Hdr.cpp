@@ -4,6 +4,7 @@
 #include <string>
 
 #include "krPicture/Formats.h"
+#include "krPicture/Rgbe.h"
 #include "krPicture/displayCurve.h"
 
 namespace krPicture {
@@ -18,24 +19,7 @@ bool takeLine(Bytes& rest, std::string& line) {
   return true;
 }
 
-// A row is stored as four planes of runs and single bytes, or (old files, odd widths) pixel by
-// pixel, where (1, 1, 1, n) repeats the last one.
-bool takePlanes(Bytes& rest, std::vector<std::uint8_t>& row) {
-  const std::size_t width = row.size() / 4;
-  rest = rest.subspan(4);
-  for (int plane = 0; plane < 4; ++plane)
-    for (std::size_t x = 0; x < width;) {
-      if (rest.size() < 2) return false;
-      const bool run = rest[0] > 128;
-      const std::size_t count = run ? rest[0] - 128 : rest[0];
-      if (!count || x + count > width || rest.size() < 1 + (run ? 1 : count)) return false;
-      for (std::size_t i = 0; i < count; ++i) row[4 * (x + i) + plane] = rest[run ? 1 : 1 + i];
-      x += count;
-      rest = rest.subspan(1 + (run ? 1 : count));
-    }
-  return true;
-}
-
+// Old files and odd widths have their rows pixel by pixel, where (1, 1, 1, n) repeats the last one.
 bool takePixels(Bytes& rest, std::vector<std::uint8_t>& row) {
   int shift = 0;
   for (std::size_t x = 0; x < row.size();) {
@@ -59,9 +43,13 @@ bool takePixels(Bytes& rest, std::vector<std::uint8_t>& row) {
 
 bool takeRow(Bytes& rest, std::vector<std::uint8_t>& row) {
   const std::size_t width = row.size() / 4;
-  const bool planes = rest.size() >= 4 && rest[0] == 2 && rest[1] == 2 && width >= 8 &&
-                      width < 32768 && std::size_t(rest[2] * 256 + rest[3]) == width;
-  return planes ? takePlanes(rest, row) : takePixels(rest, row);
+  const bool isCoded = rest.size() >= 4 && rest[0] == 2 && rest[1] == 2 && width >= 8 &&
+                       width < 32768 && std::size_t(rest[2] * 256 + rest[3]) == width;
+  if (!isCoded) return takePixels(rest, row);
+  std::vector<std::uint8_t> planes(row.size());
+  if (!rgbe::decodePlanes(rest, width, planes.data())) return false;
+  for (std::size_t i = 0; i < row.size(); ++i) row[i] = planes[i % 4 * width + i / 4];
+  return true;
 }
 
 }  // namespace
@@ -89,9 +77,7 @@ bool readHdr(Bytes file, Picture& picture, bool pixels) {
     if (!takeRow(file, row)) return false;
     float* to = floatRow(picture, sign == '-' ? y : height - 1 - y);
     for (int x = 0; x < width; ++x, to += 4) {
-      const std::uint8_t* from = &row[4 * x];
-      const float scale = from[3] ? std::ldexp(1.f, from[3] - 136) : 0;
-      for (int c = 0; c < 3; ++c) to[c] = from[c] * scale;
+      rgbe::rgbe2float(&row[4 * x], to);
       to[3] = 1;
     }
   }

@@ -2,14 +2,14 @@
 // width in 16 bits. In its planes a byte c above 128 repeats the next one c - 128 times, and any
 // other has c bytes follow as they are.
 
-#include "support/images/Rgbe.h"
+#include "krPicture/Rgbe.h"
 
 #include <algorithm>
 #include <array>
 #include <cmath>
 #include <cstring>
 
-namespace krSupport::rgbe {
+namespace krPicture::rgbe {
 namespace {
 
 constexpr std::size_t kShortestRun = 4, kLongestRun = 127, kLongestLiteral = 128;
@@ -106,6 +106,14 @@ void encodeLine(const float* rgb, int width, bool runLength, std::vector<std::ui
   for (int plane = 0; plane < 4; ++plane) encodePlane({&planes[plane * count], count}, line);
 }
 
+bool decodePlanes(Bytes& input, std::size_t width, std::uint8_t* planes) {
+  if (input.size() < 4 || input[2] * 256u + input[3] != width) return false;
+  input = input.subspan(4);
+  for (int plane = 0; plane < 4; ++plane)
+    if (!decodePlane(input, planes + plane * width, width)) return false;
+  return true;
+}
+
 LineDecoder::LineDecoder(int width)
     : m_width(width), m_flat(!canBeCoded(width)), m_planes(m_flat ? 0 : 4 * m_width) {}
 
@@ -115,21 +123,8 @@ std::size_t LineDecoder::longestLine() const { return m_flat ? 4 * m_width : 4 +
 bool LineDecoder::decode(Bytes& input, float* rgb) {
   if (input.size() < 4) return false;
   m_flat = m_flat || input[0] != 2 || input[1] != 2 || input[2] >= 128;
-  return m_flat ? decodeFlat(input, rgb) : decodePlanes(input, rgb);
-}
-
-bool LineDecoder::decodeFlat(Bytes& input, float* rgb) const {
-  if (input.size() < 4 * m_width) return false;
-  for (std::size_t x = 0; x < m_width; ++x) rgbe2float(&input[4 * x], rgb + 3 * x);
-  input = input.subspan(4 * m_width);
-  return true;
-}
-
-bool LineDecoder::decodePlanes(Bytes& input, float* rgb) {
-  if (input[2] * 256u + input[3] != m_width) return false;
-  input = input.subspan(4);
-  for (int plane = 0; plane < 4; ++plane)
-    if (!decodePlane(input, &m_planes[plane * m_width], m_width)) return false;
+  if (m_flat) return decodeFlat(input, rgb);
+  if (!decodePlanes(input, m_width, m_planes.data())) return false;
 
   const std::uint8_t* plane = m_planes.data();
   const std::size_t width = m_width;
@@ -142,4 +137,11 @@ bool LineDecoder::decodePlanes(Bytes& input, float* rgb) {
   return true;
 }
 
-}  // namespace krSupport::rgbe
+bool LineDecoder::decodeFlat(Bytes& input, float* rgb) const {
+  if (input.size() < 4 * m_width) return false;
+  for (std::size_t x = 0; x < m_width; ++x) rgbe2float(&input[4 * x], rgb + 3 * x);
+  input = input.subspan(4 * m_width);
+  return true;
+}
+
+}  // namespace krPicture::rgbe

@@ -112,6 +112,21 @@ void computeNormals(CompactMesh& mesh, const MeshPlaces& places) {
     meshComputeNormals(mesh);
 }
 
+// Whether any new triangle has vertices of the source, as along its boundaries.
+bool hasWalls(const CompactMesh& mesh, const CompactMesh& source) {
+  const int* corners = mesh.getTrianglesRaw();
+  return std::any_of(corners + 3 * source.getNumTriangles(), corners + 3 * mesh.getNumTriangles(),
+                     [&](int v) { return v < source.getNumVertices(); });
+}
+
+// The first n triangles, with all that they have.
+void putLast(CompactMesh& mesh, int n) {
+  const int numTriangles = mesh.getNumTriangles();
+  Remap order(numTriangles, numTriangles);
+  for (int t = 0; t < numTriangles; ++t) order.set(t, t < n ? t + numTriangles - n : t - n);
+  moveTriangles(mesh, order);
+}
+
 // Gives the walls, which are the new triangles with vertices of the source, vertices of their own.
 // So their normals leave those of the surface and of its copy alone, and each other's where the
 // boundary has a corner. Returns whether there are any.
@@ -278,14 +293,12 @@ CompactMesh* MeshOffset::calculate(Array<int>& vertexMap, Array<int>& offsetInde
   vertexMap.resize(m_numVertices);
   offsetIndex.resize(m_numVertices);
   std::iota(vertexMap.begin(), vertexMap.end(), 0);
+  const bool isClosed = !hasWalls(*result, m_mesh);
   const bool hasSharpRims = m_mesh.getNormals() && separateWalls(*result, m_mesh);
   computeNormals(*result, places);
   if (hasSharpRims) result->setNormalsComputed(false);
-  if (m_distance < 0 && m_boundaries.size() == 0) {  // so that the walls come before their cavity
-    MeshTriangle* const triangles = result->getTriangles();
-    std::rotate(triangles, triangles + m_mesh.getNumTriangles(),
-                triangles + result->getNumTriangles());
-  }
+  // So that what encloses a cavity comes before it.
+  if (m_distance < 0 && isClosed) putLast(*result, m_mesh.getNumTriangles());
   return result.release();
 }
 

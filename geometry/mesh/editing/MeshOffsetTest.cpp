@@ -772,6 +772,39 @@ TEST_F(MeshOffsetTest, HollowsPyramidsThatShareTheirTips) {
   EXPECT_NEAR(std::abs(volume(*copy)), 6 * hollow, 1e-3 * hollow);
 }
 
+// Else the cavity of a closed body would be filled when bodies are united. With a picture of its
+// own, each triangle has its own vertices.
+TEST_F(MeshOffsetTest, ListsTheOutsideFirst) {
+  for (const bool hasPicture : {false, true}) {
+    m_mesh = test::makeBox({10, 10, 10});
+    const int n = m_mesh.getNumTriangles();
+    if (hasPicture) {
+      const CompactMesh box = m_mesh;
+      m_mesh.resizeVertexArray(3 * n);
+      m_mesh.allocUVArray();
+      for (int v = 0; v < 3 * n; ++v) {
+        m_mesh.getVertices()[v] = box.getVertices()[box.getTrianglesRaw()[v]];
+        m_mesh.getUVs()[v] = {float(v), 0};
+        m_mesh.getTrianglesRaw()[v] = v;
+      }
+    }
+    m_mesh.allocTriangleNormalArray();
+    for (int t = 0; t < n; ++t) m_mesh.getTriangleNormals()[t] = {0, 0, float(t)};
+    m_mesh.getSelectedTriangles().resize(n);
+    m_mesh.getSelectedTriangles().setBit(3);
+    m_cache.clear();
+    const std::unique_ptr<CompactMesh> shell(offset(-1).calculate(true));
+    ASSERT_EQ(shell->getNumTriangles(), 2 * n) << hasPicture;
+    for (int t = 0; t < n; ++t) {
+      EXPECT_GE(shell->getTriangles()[t][0], m_mesh.getNumVertices()) << hasPicture;
+      EXPECT_EQ(shell->getTriangles()[n + t][0], m_mesh.getTriangles()[t][0]) << hasPicture;
+      EXPECT_EQ(shell->getTriangleNormals()[n + t].z, t) << hasPicture;
+    }
+    EXPECT_TRUE(shell->getSelectedTriangles().isBitSet(n + 3)) << hasPicture;
+    EXPECT_EQ(shell->getSelectedTriangles().numSet(), 1) << hasPicture;
+  }
+}
+
 // The few copies that are left cannot go around it, unless they are kept in its walls.
 TEST_F(MeshOffsetTest, FollowsAThinPipe) {
   m_mesh = makeRing({{9.8, 0}, {10, 0}, {10, 10}, {9.8, 10}}, 18);

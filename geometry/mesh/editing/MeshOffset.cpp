@@ -18,6 +18,7 @@
 #include "geometry/mesh/editing/MeshNormals.h"
 #include "geometry/mesh/editing/OffsetCopy.h"
 #include "geometry/mesh/editing/OffsetWay.h"
+#include "geometry/mesh/elements/JoinedSets.h"
 #include "geometry/mesh/elements/MeshCache.h"
 #include "geometry/mesh/elements/MeshChannels.h"
 #include "geometry/mesh/elements/MeshTriangles.h"
@@ -112,19 +113,33 @@ void computeNormals(CompactMesh& mesh, const MeshPlaces& places) {
     meshComputeNormals(mesh);
 }
 
-// Whether any new triangle has vertices of the source, as along its boundaries.
-bool hasWalls(const CompactMesh& mesh, const CompactMesh& source) {
-  const int* corners = mesh.getTrianglesRaw();
-  return std::any_of(corners + 3 * source.getNumTriangles(), corners + 3 * mesh.getNumTriangles(),
-                     [&](int v) { return v < source.getNumVertices(); });
-}
-
-// The first n triangles, with all that they have.
-void putLast(CompactMesh& mesh, int n) {
-  const int numTriangles = mesh.getNumTriangles();
-  Remap order(numTriangles, numTriangles);
-  for (int t = 0; t < numTriangles; ++t) order.set(t, t < n ? t + numTriangles - n : t - n);
-  moveTriangles(mesh, order);
+// Puts all triangles of a body together, and cavities after what encloses them, as bodies are
+// united in their order. `sources` tells of which triangle each new one is a copy.
+void sortBodies(CompactMesh& mesh, const MeshPlaces& places, const Array<int>& sources,
+                bool isOutwards) {
+  const int numTriangles = mesh.getNumTriangles(), numOld = numTriangles - sources.size();
+  JoinedSets sets;
+  const auto placeOf = [&](int triangle, int corner) {
+    return places(mesh.getTriangles()[triangle][corner]);
+  };
+  for (int t = 0; t < numOld; ++t) {
+    sets.join(placeOf(t, 0), placeOf(t, 1));
+    sets.join(placeOf(t, 0), placeOf(t, 2));
+  }
+  std::vector<int> firstOf(mesh.getNumVertices(), -1);  // triangle of each body
+  std::vector<std::pair<int, bool>> keys;
+  for (int t = 0; t < numTriangles; ++t) {
+    const int source = t < numOld ? t : sources[t - numOld];
+    int& first = firstOf[sets.find(placeOf(source, 0))];
+    if (first < 0) first = source;
+    keys.push_back({first, (t < numOld) == isOutwards});
+  }
+  std::vector<int> order(numTriangles);
+  std::iota(order.begin(), order.end(), 0);
+  std::ranges::stable_sort(order, {}, [&](int t) { return keys[t]; });
+  Remap moved(numTriangles, numTriangles);
+  for (int i = 0; i < numTriangles; ++i) moved.set(order[i], i);
+  moveTriangles(mesh, moved);
 }
 
 // Gives the walls, which are the new triangles with vertices of the source, vertices of their own.
@@ -264,13 +279,14 @@ MeshOffset::MeshOffset(const CompactMesh& mesh, const Octree&, const MeshBoundar
       m_adjacency(m_parted ? *m_parted->adjacency : adjacency),
       m_distance(distance) {}
 
-std::unique_ptr<CompactMesh> MeshOffset::thicken(const MeshPlaces& places,
-                                                 Array<int>& offsetIndex) const {
+std::unique_ptr<CompactMesh> MeshOffset::thicken(const MeshPlaces& places, Array<int>& offsetIndex,
+                                                 Array<int>& sources) const {
   const auto build = [&](const CompactMesh& surface, const MeshPlaces& places,
                          const MeshBoundaries& boundaries, const MeshAdjTris& adjacency) {
     const OffsetSurface side(surface, boundaries, adjacency, m_distance);
     const Array<OffsetPlace> ways = findOffsetPlaces(side);
     const OffsetCopy copy = makeOffsetCopy(side, boundaries, ways);
+    sources = copy.sources;
     auto result = OffsetWriter(m_mesh, places, copy).write(offsetIndex);
     for (int v = 0; v < offsetIndex.size(); ++v) {
       if (ways[places(v)].state == OffsetPlace::kInWall) offsetIndex[v] = -1;
@@ -289,23 +305,22 @@ std::unique_ptr<CompactMesh> MeshOffset::thicken(const MeshPlaces& places,
 
 CompactMesh* MeshOffset::calculate(Array<int>& vertexMap, Array<int>& offsetIndex) {
   const MeshPlaces places = MeshSeams(m_mesh).join();
-  std::unique_ptr<CompactMesh> result = thicken(places, offsetIndex);
+  Array<int> sources;
+  std::unique_ptr<CompactMesh> result = thicken(places, offsetIndex, sources);
   vertexMap.resize(m_numVertices);
   offsetIndex.resize(m_numVertices);
   std::iota(vertexMap.begin(), vertexMap.end(), 0);
-  const bool isClosed = !hasWalls(*result, m_mesh);
   const bool hasSharpRims = m_mesh.getNormals() && separateWalls(*result, m_mesh);
   computeNormals(*result, places);
   if (hasSharpRims) result->setNormalsComputed(false);
-  // So that what encloses a cavity comes before it.
-  if (m_distance < 0 && isClosed) putLast(*result, m_mesh.getNumTriangles());
+  sortBodies(*result, places, sources, m_distance < 0);
   return result.release();
 }
 
 CompactMesh* MeshOffset::calculate(bool closedShell) {
-  Array<int> vertexMap, offsetIndex;
+  Array<int> vertexMap, offsetIndex, sources;
   if (closedShell) return calculate(vertexMap, offsetIndex);
-  std::unique_ptr<CompactMesh> result = thicken(MeshSeams(m_mesh).join(), offsetIndex);
+  std::unique_ptr<CompactMesh> result = thicken(MeshSeams(m_mesh).join(), offsetIndex, sources);
   MeshAdjTris adjacency;
   meshAdjTris(*result, adjacency);
   BitVector triangles, vertices(result->getNumVertices());

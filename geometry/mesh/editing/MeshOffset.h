@@ -39,7 +39,9 @@ class MeshOffset {
 
   // Everything together, or the copy alone, which is an empty mesh for a solid body. Vertices have
   // normals, and their copies the same other channels. If the mesh has normals, its rims are sharp:
-  // the walls have vertices of their own there and come last. The caller deletes the result.
+  // the walls have vertices of their own there, which come last. The triangles come body by body,
+  // each before its cavity: so list a housing before what stands in it if they are to be united
+  // afterwards. The caller deletes the result.
   CompactMesh* calculate(bool closedShell);
   // Everything. Tells where the vertices of the mesh are in it, and where their copies are, -1 for
   // one that was taken out, went into another or was kept in the middle of a wall.
@@ -48,7 +50,8 @@ class MeshOffset {
  private:
   struct PartedMesh;
 
-  std::unique_ptr<CompactMesh> thicken(const MeshPlaces& places, Array<int>& offsetIndex) const;
+  std::unique_ptr<CompactMesh> thicken(const MeshPlaces& places, Array<int>& offsetIndex,
+                                       Array<int>& sources) const;
 
   const int m_numVertices;                           // that the caller knows
   const std::shared_ptr<const PartedMesh> m_parted;  // taken instead of the caller's; mostly null

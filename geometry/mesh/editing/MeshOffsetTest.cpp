@@ -16,11 +16,13 @@
 #include "geometry/mesh/connectivity/MeshPlaces.h"
 #include "geometry/mesh/editing/MeshConcatenate.h"
 #include "geometry/mesh/editing/MeshOffset.h"
+#include "geometry/mesh/editing/MeshWinding.h"
 #include "geometry/mesh/elements/MeshCache.h"
 #include "geometry/mesh/elements/MeshTriangles.h"
 #include "geometry/mesh/elements/TriangleEdges.h"
 #include "geometry/mesh/measuring/MeshMass.h"
 #include "geometry/mesh/queries/MeshClosestPoint.h"
+#include "geometry/mesh/repair/MeshUnite.h"
 #include "geometry/plane/TriangulatePolygon.h"
 
 namespace krGeom {
@@ -802,6 +804,30 @@ TEST_F(MeshOffsetTest, ListsTheOutsideFirst) {
     }
     EXPECT_TRUE(shell->getSelectedTriangles().isBitSet(n + 3)) << hasPicture;
     EXPECT_EQ(shell->getSelectedTriangles().numSet(), 1) << hasPicture;
+  }
+}
+
+// Else the cavities, which all came last, would take away what stands in them, or be filled.
+TEST_F(MeshOffsetTest, HollowBodiesHoldOthersWhenUnited) {
+  for (const bool holdsSheet : {false, true}) {
+    CompactMesh housing = test::makeBox({10, 10, 10});
+    CompactMesh part = holdsSheet ? test::makeSheet(3) : test::makeBox({2, 2, 2});
+    part.deleteNormals();
+    for (MeshVertex& p : std::span(part.getVertices(), part.getNumVertices())) {
+      p = {p.x + 4, p.y + 4, p.z + 4};
+    }
+    kr::list<MeshPlacement> parts;
+    parts.append({{}, &housing});
+    parts.append({{}, &part});
+    meshConcatenate(m_mesh, parts, nullptr, nullptr);
+    m_cache.clear();
+    for (const double distance : {-0.5, 0.5}) {
+      const std::unique_ptr<CompactMesh> shell(offset(distance).calculate(true));
+      if (distance < 0) meshReverseWinding(*shell, true);
+      const double expected = volume(*shell);
+      EXPECT_TRUE(meshUniteBodies(*shell));
+      EXPECT_NEAR(volume(*shell), expected, 1e-3) << holdsSheet << " " << distance;
+    }
   }
 }
 

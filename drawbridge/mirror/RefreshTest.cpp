@@ -161,6 +161,22 @@ TEST_F(Mirror, ASceneAtRestIsMergedAndDoesNoWork) {
   EXPECT_EQ(box, krSupport::BoundingBox({-1, 0, 0.5}, {1, 0.5, 0.5}));
 }
 
+TEST_F(Mirror, WhatLooksAlikeIsWorkedOutOnce) {
+  const auto green = paint(u"0 1 0 1");
+  for (int i = 0; i < 16; ++i) {
+    root->insertChild(makeSquare(0.25));
+    root->getChild(i)->setMatrix(shift(i % 4 / 2.0 - 1, i / 4 / 2.0 - 1));
+    if (i % 2) root->getChild(i)->setMaterial(green);
+    if (i == 3) root->getChild(i)->getAppearance()->setStyleType(1, true);
+  }
+  EXPECT_EQ(count(frame(), kGreen), 8 * 64);
+  EXPECT_EQ(effects->creations, 4);  // green before, with and after the style
+  green->getParameterByName(u"color")->setValueAsString(u"0 0 1 1");
+  green->dirtyOwners();
+  EXPECT_EQ(count(frame(), kGreen), 0);
+  EXPECT_EQ(effects->creations, 7);
+}
+
 // Else the device would keep a copy of each. Nor does it keep what was changed, and so drawn by
 // itself, once that is merged again.
 TEST_F(Mirror, ManyNewMeshesAreMergedBeforeTheyAreDrawn) {

@@ -19,6 +19,7 @@ class SolidEffects : public EffectSource {
 
   AVirtualDevice& getVirtualDevice() const override { return m_device; }
   EffectInstance* create(AppearanceRef appearance, bool) override {
+    ++creations;
     const auto material = appearance->getMaterial();
     const auto color = material->getParameterByName(u"color");
     AutoPtr<EffectInstance>& effect =
@@ -44,6 +45,7 @@ class SolidEffects : public EffectSource {
   int getEffectInstanceCount() const override { return int(m_effects.size()); }
   int getGraphicSchemeCount() const override { return 0; }
 
+  int creations = 0;
   int cacheClearings = 0;  // one for each update that found something to do
 
  private:

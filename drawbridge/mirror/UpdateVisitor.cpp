@@ -121,6 +121,7 @@ UpdateVisitor::UpdateVisitor(WorldManager& worlds, kr::Reference<EffectSource> e
 
 void UpdateVisitor::visit(Node& root) {
   m_root = &root;
+  m_looks.clear();
   if (m_state.shouldTraverse(root)) visitNode(root);
 }
 

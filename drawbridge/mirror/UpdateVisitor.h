@@ -1,5 +1,6 @@
 #pragma once
 
+#include <map>
 #include <utility>
 #include <vector>
 
@@ -46,6 +47,13 @@ class UpdateVisitor : public krScene::NodeVisitor {
   using BridgeRef = kr::Reference<QVRBridge>;
   using PacketRef = AutoPtr<ChangePacket>;
 
+  // What an appearance has come to.
+  struct Look {
+    AppearanceRef appearance;
+    AutoPtr<GraphicScheme> scheme;
+    AutoPtr<EffectInstance> effect;
+  };
+
   void visitNode(krScene::Node& node);
   void visitChildren(krScene::Node& parent);
   bool isVisitedElsewhere(const krScene::Node& child, const krScene::Node& parent) const;
@@ -70,6 +78,7 @@ class UpdateVisitor : public krScene::NodeVisitor {
                     LineNodeChangePacket& packet) const;
   void updateAppearance(const krScene::Node& node, NodeChangePacket& packet,
                         const AppearanceRef& appearance);
+  const Look& findLook(const krScene::Node& node, const AppearanceRef& appearance);
   void updateRPCAppearance(RPCNodeChangePacket& packet, const AppearanceRef& appearance);
   void addNormalDepthEffects(NodeChangePacket& packet, const AppearanceRef& appearance);
   void updateSelectionEffect(const krScene::Node& node, NodeChangePacket& packet);
@@ -78,6 +87,9 @@ class UpdateVisitor : public krScene::NodeVisitor {
   WorldManager& m_worlds;
   kr::Reference<EffectSource> m_effects;
   bool m_rtUpdateMode;
+  // The last look of each material in each world, which most of its nodes share. Good for
+  // one walk, as lights and shadows come and go between two.
+  std::map<std::pair<const krSupport::ParameterGroup*, WorldKey>, Look> m_looks;
   const krScene::Node* m_root = nullptr;
   std::vector<std::pair<kr::Reference<krScene::Node>, int>> m_waiting;  // with the flag to set
   bool m_locatorsMayWait = true;

@@ -124,11 +124,25 @@ void UpdateVisitor::updateNodeState(const Node& node, NodeChangePacket& packet,
 // A null scheme is sent too: the node must not keep the lights of its former material.
 void UpdateVisitor::updateAppearance(const Node& node, NodeChangePacket& packet,
                                      const AppearanceRef& appearance) {
-  packet.NewLocalGraphicScheme(m_effects->createGraphicScheme(appearance));
-  const DisplayColors asTheyAre(!holdsLightValues(m_worlds.getWorldKey(node).first));
-  packet.setEffectInst(m_effects->create(appearance, false));
+  const Look& look = findLook(node, appearance);
+  packet.NewLocalGraphicScheme(look.scheme);
+  packet.setEffectInst(look.effect);
   announce(packet, kChangeScheme | kChangeEffects);
   addNormalDepthEffects(packet, appearance);
+}
+
+const UpdateVisitor::Look& UpdateVisitor::findLook(const Node& node,
+                                                   const AppearanceRef& appearance) {
+  const WorldKey world = m_worlds.getWorldKey(node);
+  Look& look = m_looks[{appearance->getMaterial().get(), world}];
+  // The ray tracer shows the backplate whose look was asked for last.
+  const bool isBackplate = world.first == kUnderlayWorld;
+  if (!isBackplate && look.appearance && look.appearance->looksLike(*appearance)) return look;
+  look.scheme = m_effects->createGraphicScheme(appearance);
+  const DisplayColors asTheyAre(!holdsLightValues(world.first));
+  look.effect = m_effects->create(appearance, false);
+  look.appearance = appearance;
+  return look;
 }
 
 // The appearance of RPC content has no base material, as the content brings its own.

@@ -149,6 +149,9 @@ class Appearance : public kr::Thing, public krSupport::Owner, public krSupport::
   // A text of draw states, style type and all parameter values; the types of the materials are
   // not in it.
   IString getEffectKey(bool allLayers) const;
+  // Whether the renderer gets the same from both: much quicker to tell than by their keys, but also
+  // false where different groups hide parameters from it.
+  bool looksLike(const Appearance& other) const;
 
  protected:
   void onOwnedObjectDirty(krSupport::OwnedObject* object) override;

@@ -1,5 +1,7 @@
 #include <gmock/gmock.h>
 
+#include <functional>
+
 #include "scene/TestScene.h"
 #include "scene/appearance/MaterialCatalog.h"
 #include "scene/light/Light.h"
@@ -95,6 +97,32 @@ TEST(Appearance, TheKeyHoldsEachVisibleLayerWithTheFirstOfEachName) {
   EXPECT_EQ(appearance.getEffectKey(true), u"16_2_alpha_1_color_blue_color_green");
   appearance.setLayerVisible(0, false);
   EXPECT_EQ(appearance.getEffectKey(true), appearance.getEffectKey(false));
+}
+
+TEST(Appearance, LooksLikeAnotherWhoseGroupsHoldTheSameForTheRenderer) {
+  const auto layer = makeValues(u"color", u"green"), cut = makeValues(u"lightPosition", u"0 0 0");
+  const std::function<void(Appearance&)> edits[] = {
+      [](auto& a) { a.setMaterial(makeValues(u"color", u"red")); },
+      [](auto& a) { a.forceDrawPropertyS(u"normal", u"automatic"); },
+      [](auto& a) { a.forceAssociationProperty(-1, u"shift", Parameter::kDouble, u"1"); },
+      [](auto& a) { a.setLighting(makeValues(u"lightColor", u"1 1 1")); },
+      [](auto& a) { a.setDrawStates(Appearance::kDrawSolid); },
+      [](auto& a) { a.setStyleType(2, false); },
+      [&](auto& a) { a.addClipLight(u"cut", cut); },
+      [&](auto& a) { a.insertLayerMaterial(layer, 0); },
+      [](auto& a) { a.setLayerVisible(0, false); },
+  };
+  Appearance one, other;
+  one.getStyleProperties();
+  EXPECT_TRUE(one.looksLike(other));
+  for (std::size_t i = 0; i < std::size(edits); ++i) {
+    edits[i](one);
+    EXPECT_FALSE(one.looksLike(other)) << i;
+    edits[i](other);
+    EXPECT_TRUE(one.looksLike(other)) << i;
+  }
+  one.getObjectProperties()->getParameterByName(u"normal")->setProperty(2, true);
+  EXPECT_FALSE(one.looksLike(other));
 }
 
 TEST(Appearance, TheViewNumbersTheVisibleClipLights) {

@@ -1,5 +1,6 @@
 // What the renderer reads of an appearance: one flat group of parameters for each layer, and the
 // key under which it keeps the effect that it builds from them. Nothing is cached.
+#include <algorithm>
 #include <cmath>
 
 #include "scene/appearance/AppearanceLinks.h"
@@ -83,6 +84,22 @@ void appendToKey(IString& key, const ParameterGroup& group) {
   }
 }
 
+bool hidesParameters(const ParameterGroup& group) {
+  for (const auto parameters = group.getIterator(); parameters->hasNext();)
+    if (parameters->next()->hasProperty(kKeptOutOfViews)) return true;
+  return false;
+}
+
+// By value, too, as many hosts give each node its own groups.
+bool viewsAlike(const ParameterGroup* a, const ParameterGroup* b) {
+  return a == b || (a && b && *a == *b && !hidesParameters(*a) && !hidesParameters(*b));
+}
+
+// Associations and styles are made when they are first asked for, so an empty one is like none.
+const ParameterGroup* filled(const ParameterGroup* group) {
+  return group && group->getParameterCount() > 0 ? group : nullptr;
+}
+
 }  // namespace
 
 Appearance::Values Appearance::getParameters() const { return combineParameters(baseLayer()); }
@@ -144,6 +161,23 @@ IString Appearance::getEffectKey(bool allLayers) const {
   const int lastLayer = allLayers ? m_layers.size() : 0;
   for (int keyLayer = 0; keyLayer <= lastLayer; ++keyLayer) key.append(getLayerKey(keyLayer));
   return key;
+}
+
+bool Appearance::looksLike(const Appearance& other) const {
+  const auto alike = [](const Layer& a, const Layer& b) {
+    return a.visible == b.visible && viewsAlike(a.material.get(), b.material.get()) &&
+           viewsAlike(filled(a.associations.get()), filled(b.associations.get())) &&
+           viewsAlike(filled(a.style.get()), filled(b.style.get()));
+  };
+  return this == &other ||
+         (m_drawStates == other.m_drawStates && m_styleType == other.m_styleType &&
+          alike(baseLayer(), other.baseLayer()) &&
+          std::equal(m_layers.begin(), m_layers.end(), other.m_layers.begin(), other.m_layers.end(),
+                     alike) &&
+          viewsAlike(m_objectProperties.get(), other.m_objectProperties.get()) &&
+          viewsAlike(m_lighting.get(), other.m_lighting.get()) &&
+          viewsAlike(m_environmentLighting.get(), other.m_environmentLighting.get()) &&
+          readLinks() == other.readLinks());
 }
 
 }  // namespace krScene

@@ -1,4 +1,4 @@
-// A quiet frame, picking, the first frame of a large scene and a large snapshot, against
+// A quiet frame, drags, picking, the first frame of a large scene and a large snapshot, against
 // OpenSceneGraph on the same driver. Both draw lit meshes into 800 x 600 pixels of four samples,
 // without tone mapping.
 #include <epoxy/egl.h>
@@ -6,6 +6,7 @@
 
 #include <cmath>
 #include <ctime>
+#include <osg/ClipNode>
 #include <osg/Geometry>
 #include <osg/Material>
 #include <osg/MatrixTransform>
@@ -238,6 +239,70 @@ void quietFrames(Ours& ours, Peer& peer) {
   run("a frame of 1,024 meshes of 10 materials", {32, 2, 10});
 }
 
+// Edits that change how or where each part is drawn, as if they followed the hand.
+void drags(Ours& ours, Peer& peer) {
+  constexpr int kMaterials = 10;
+  const Layout layout{100, 2, kMaterials};
+  const Ref<krScene::Group> scene = layout.ours();
+  const osg::ref_ptr<osg::Group> peerParts = layout.peer();
+  const osg::ref_ptr<osg::MatrixTransform> peerRoot = new osg::MatrixTransform;
+  const osg::ref_ptr<osg::ClipNode> peerScene = new osg::ClipNode;
+  peerRoot->addChild(peerParts);
+  peerScene->addChild(peerRoot);
+  ours.show(scene);
+
+  double way = 0;
+  const auto run = [&](const char* name, double atMost, const auto& drag, const auto& peerDrag) {
+    bench::compare<bench::CpuClock>(
+        name, atMost,
+        [&] {
+          drag(way += 0.001);
+          ours.frame();
+          ours.releaseThread();
+        },
+        [&] {
+          peerDrag(way);
+          peer.show(peerScene);
+        });
+  };
+  run(
+      "10,000 parts turned as one", 1.3,
+      [&](double angle) { scene->setMatrix(krLinear::AffineMatrix().rotateZ(angle)); },
+      [&](double angle) { peerRoot->setMatrix(osg::Matrix::rotate(angle, osg::Vec3d(0, 0, 1))); });
+  run(
+      "10 colours of 10,000 parts", 3,
+      [&](double green) {
+        for (int i = 1; i <= kMaterials; ++i) {  // the first child is the light
+          const auto look = scene->getChild(i)->getBaseMaterial();
+          look->getParameterByName(u"diffuseColor")->setValueAsDouble(1, green);
+          look->dirtyOwners();
+        }
+      },
+      [&](double green) {
+        for (int i = 0; i < kMaterials; ++i) {
+          auto* look =
+              peerParts->getChild(i)->getStateSet()->getAttribute(osg::StateAttribute::MATERIAL);
+          static_cast<osg::Material*>(look)->setDiffuse(osg::Material::FRONT_AND_BACK,
+                                                        osg::Vec4(layout.redOf(i), green, 0.5, 1));
+        }
+      });
+
+  const Ref<krScene::Light> cut = new krScene::Light;
+  cut->setUniqueId(krScene::Node::generateUniqueId(u"cut"));
+  cut->setLightType(krScene::Light::kClipPlaneLight);
+  cut->setLightDirection(krLinear::Normal(1, 0, 0));
+  scene->insertChild(cut);
+  for (int i = 1; i <= 10000; ++i) krScene::linkLightToNode(*cut, *scene->getChild(i));
+  const osg::ref_ptr<osg::ClipPlane> plane = new osg::ClipPlane(0);
+  peerScene->addClipPlane(plane);
+  run(
+      "a clip plane through 10,000 parts", 3,
+      [&](double x) {
+        cut->setLightPosition({x, 0, 0});
+      },
+      [&](double x) { plane->setClipPlane(1, 0, 0, -x); });
+}
+
 void picks(Ours& ours, Peer& peer) {
   const auto ourPick = [&](double x, double y) {
     return ours.viewer.createIntersector(NativeRenderer::kDrawScene)->intersect(x, y);
@@ -317,6 +382,7 @@ int main() {
   Peer peer(800, 600);
   firstFrame(ours, peer);
   quietFrames(ours, peer);
+  drags(ours, peer);
   picks(ours, peer);
   snapshot(ours);
 }

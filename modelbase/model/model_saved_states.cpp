@@ -19,6 +19,10 @@ namespace {
 // numbers that were counted otherwise are none.
 constexpr int kWayOfCounting = 2;
 
+IString folderOf(const tpf_original_file& file) {
+  return krOS::Filename(file.name).dirname().getPath();
+}
+
 FileVersion versionOf(const tpf_original_file& file) {
   return file.owner.file.getVersion(file.name);
 }
@@ -33,8 +37,9 @@ bool isEdit(const value_modification& change) {
   return change.getRoot()->getType() == mesh_changed || !isMadeOfShapes(change);
 }
 
-void model_saved_states::note(const IString& file, const state& left) {
-  m_states[file] = left;
+void model_saved_states::note(const tpf_original_file& file, const state& left) {
+  state& noted = m_states[file.sourcePath()] = left;
+  noted.places = placesOf(left.names, folderOf(file));
   if (std::exchange(m_isListening, true)) return;
   m_owner->valueSignal.addCallback(
       new krRTB::MemberFunction(this, &model_saved_states::valueChanged), m_client);
@@ -76,7 +81,7 @@ void model_saved_states::noteRead(const tpf_original_file& file, const FileVersi
   state read = getState();
   read.version = versionBefore;
   read.edits = edits;
-  note(file.sourcePath(), read);
+  note(file, read);
 }
 
 model_saved_states::state model_saved_states::readState(const tpf_original_file& file) const {
@@ -102,7 +107,7 @@ bool model_saved_states::isInFile(const tpf_original_file& file, const state& kn
   if (known.edits == 0) return false;
   const state there = readState(file);
   return there.edits == known.edits &&
-         leadAlike(there.names, known.names, krOS::Filename(file.name).dirname().getPath());
+         (there.names == known.names || placesOf(there.names, folderOf(file)) == known.places);
 }
 
 model_saved_states::state model_saved_states::find(const tpf_original_file& file) const {

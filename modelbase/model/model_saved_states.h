@@ -39,6 +39,8 @@ class model_saved_states : public model_aspect {
     int level = -1;             // the same for changes of levels of detail
     // namesTellingBoth(), since new ones must be written, be they an edit or not.
     std::set<krString::IString> names{};
+    // Where these led when it was noted: a drive that has gone since then may have left a namesake.
+    std::set<krString::IString> places{};
     bool operator==(const state&) const = default;
   };
 
@@ -48,8 +50,7 @@ class model_saved_states : public model_aspect {
   void noteEdit() { ++m_lastEdit; }  // for those of which no change is sent
   void follow(const entity& part);   // the same, and notes its changes from now on
 
-  // Files go by their sourcePath().
-  void note(const krString::IString& file, const state& left);
+  void note(const tpf_original_file& file, const state& left);
   void noteRead(const tpf_original_file& file, const krOS::FileVersion& versionBefore);
 
   // Another time, other boxes or levels of detail alone are no change.
@@ -70,6 +71,7 @@ class model_saved_states : public model_aspect {
   std::uint64_t m_edits = 0;
   int m_lastEdit = 0;
   bool m_isListening = false;
+  // By their sourcePath().
   mutable kr::unordered_map<krString::IString, state> m_states;
   mutable kr::unordered_map<krString::IString, state> m_found;  // in files that have changed
   krRTB::SignalClient m_client;

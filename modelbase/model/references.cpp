@@ -170,17 +170,14 @@ std::set<IString> namesTellingBoth(const model& owner) {
   return names;
 }
 
-bool leadAlike(const std::set<IString>& names, const std::set<IString>& others,
-               const IString& folder) {
-  const auto placesOf = [&](const std::set<IString>& all) {
-    std::set<IString> places;
-    for (const IString& name : all) {
-      const IString file = pathOfOne(*waysIn(name), name, folder);
-      places.insert(file.isEmpty() ? nameForEdits(name) : withoutLinks(file));
-    }
-    return places;
-  };
-  return names == others || placesOf(names) == placesOf(others);
+std::set<IString> placesOf(const std::set<IString>& names, const IString& folder) {
+  std::set<IString> places;
+  for (const IString& name : names) {
+    const TwoWays ways = *waysIn(name);
+    const IString file = pathOfOne(ways, name, folder);
+    places.insert(withoutLinks(file.isEmpty() ? textOf(homeIn(folder) / ways.way) : file));
+  }
+  return places;
 }
 
 IString referenceTo(const IString& file, const IString& folder, const IString& oldName) {

@@ -54,9 +54,9 @@ krString::IString nameForEdits(const krString::IString& name);
 // The names that tell both. They say more than counts as an edit.
 std::set<krString::IString> namesTellingBoth(const model& owner);
 
-// Whether such names lead to the same files for a model in that folder.
-bool leadAlike(const std::set<krString::IString>& names, const std::set<krString::IString>& others,
-               const krString::IString& folder);
+// Where such names lead now, for a model in that folder: to what is there, or else along the way.
+std::set<krString::IString> placesOf(const std::set<krString::IString>& names,
+                                     const krString::IString& folder);
 
 // The name of `file` for a model that is saved in `folder` and called it `oldName`. That stays,
 // letter by letter, if it tells only one thing and leads there. But a full path below the folder

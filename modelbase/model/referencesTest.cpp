@@ -191,6 +191,7 @@ class Car {
     EXPECT_TRUE(m_car->sceneGraph.getExternalShapes()[0]->loadExternalModel());
   }
   model& wheel() const { return *m_car->sceneGraph.getExternalShapes()[0]->getModel(); }
+  bool isWheelOutOfDate() const { return m_car->sceneGraph.getExternalShapes()[0]->isOutOfDate(); }
   bool saveAll() const {
     tpf_write_model writer(m_car.get(), m_file);
     writer.setSaveExternalModels(true);
@@ -231,6 +232,28 @@ TEST(references, WhoChoosesTheNamesakeOfALibraryMakesAnEditThatIsNotLost) {
     EXPECT_TRUE(theirs.saveAll());
     EXPECT_FALSE(ours.saveAll());
     EXPECT_EQ(office.shownBy("b/boat/wheel.tpf"), isChosenHere ? "GIF8 oak" : "GIF8 elm");
+  }
+}
+
+// Meanwhile the namesake seems to be what the part has always shown.
+TEST(references, SuchAChoiceIsNotLostEitherIfTheOtherLibraryWasAwayForAWhile) {
+  for (const bool isSavedMeanwhile : {false, true}) {
+    const Office office;
+    office.paint("a/library", "oak");
+    office.paint("b/library", "elm");
+    office.make("a/car/wheel.tpf", "a/library");
+    Car(office, "a/car");
+    office.move("a/car", "b/boat");
+    const Car ours(office, "b/boat"), theirs(office, "b/boat");
+    office.choose(theirs.wheel(), "b/library");
+    ASSERT_TRUE(theirs.saveAll());
+    office.move("a/library", "away");
+    EXPECT_TRUE(ours.isWheelOutOfDate());
+    EXPECT_TRUE(!isSavedMeanwhile || ours.saveAll());
+    office.move("away", "a/library");
+    ours.wheel().style.createSurfaceMaterial(new label("red"));
+    EXPECT_FALSE(ours.saveAll());
+    EXPECT_EQ(office.shownBy("b/boat/wheel.tpf"), "GIF8 elm");
   }
 }
 

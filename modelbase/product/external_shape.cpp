@@ -112,7 +112,7 @@ model* external_shape::associateNewModel(model* external) {
   if (fileInPackage() && !hold->file.isFilenameSet()) hold->file.setFilename(path());
   replaceModel(hold);
   const tpf_original_file file = getFile();
-  hold->savedStates.note(file.sourcePath(), {file.owner.file.getVersion(file.name)});
+  hold->savedStates.note(file, {file.owner.file.getVersion(file.name)});
   hold->assembly.joinParts();
   return before;
 }

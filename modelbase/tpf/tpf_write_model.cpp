@@ -363,7 +363,7 @@ class tpf_write_model::saving {
   //   edited otherwise     edited                    stays, and nothing is saved
   fate fateOf(saved_file& file, const tpf_original_file& original) {
     const model_saved_states& states = file.source->savedStates;
-    const model_saved_states::state ours = states.getState();
+    model_saved_states::state ours = states.getState();
     file.replaced = m_operations.getStatus(original.name).getVersion();
     const bool isChanged = states.isChangedByOthers(original);
     const model_saved_states::state read = states.find(original);
@@ -372,8 +372,10 @@ class tpf_write_model::saving {
           ours.edits == read.edits && ours.level == read.level && ours.names == read.names;
       return isAsRead ? fate::kStays : fate::kWritten;
     }
-    const IString folder = Filename(original.name).dirname().getPath();
-    const bool isAsRead = ours.edits == read.edits && leadAlike(ours.names, read.names, folder);
+    ours.places = ours.names == read.names
+                      ? read.places
+                      : placesOf(ours.names, Filename(original.name).dirname().getPath());
+    const bool isAsRead = ours.edits == read.edits && ours.places == read.places;
     const bool isAsTheirs = states.isInFile(original, ours);
     if (!isAsRead && !isAsTheirs) return fate::kRefused;
     if (isAsTheirs) {
@@ -674,7 +676,7 @@ class tpf_write_model::saving {
       if (m_strategy == kPackage) saved.version = source.file.getVersion(file.name);
       if (!saved.version) continue;
       saved.state.version = *saved.version;
-      source.savedStates.note(file.sourcePath(), saved.state);
+      source.savedStates.note(file, saved.state);
     }
   }
 

@@ -82,7 +82,7 @@ bool MeshRepair::hasTouchingBodies() const {
 
 // What was united may still touch itself, and rounding makes triangles cross a little there.
 double MeshRepair::getDepthAllowed() const {
-  constexpr double kRounding = 2.2e-6;  // as far as points move when what is short goes
+  constexpr double kRounding = 4.2e-6;  // points move twice by 2e-6 when what is short goes
   return kRounding * meshReach(*m_mesh);
 }
 

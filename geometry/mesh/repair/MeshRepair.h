@@ -26,7 +26,7 @@ namespace krGeom {
 // Holes are no fault. Bodies that cross become one, and a sheet stays whole where something goes
 // through it (meshUniteFoundBodies). To unite or cut what you model yourself, call meshUniteBodies:
 // here order means nothing, and what is inside out is a cavity or was wound wrongly. What crosses
-// by less than 2.2e-6 of the largest coordinate counts as touching, and so do bodies that share an
+// by less than 4.2e-6 of the largest coordinate counts as touching, and so do bodies that share an
 // edge: they stay. A body inside another that it doesn't touch stays, and so counts twice in a
 // volume. Triangles that fold are deleted, and the holes are filled: the shape changes there by
 // about the size of the place where they lie together. So smooth a scan before whose noise is

@@ -58,15 +58,18 @@ MeshPtInside::MeshPtInside(const CompactMesh& mesh, const Octree& octree, const 
       m_closestPoint(mesh, octree, tris),
       m_tolerance(tolerance) {
   meshBoundingBox(mesh, m_box);
-  if (tolerance > 0) m_box.extend(float(tolerance));
+  m_reach = m_box;
+  if (tolerance > 0) m_reach.extend(float(tolerance));
 }
 
 MeshPtInside::Result MeshPtInside::evaluate(const krLinear::Point& p) {
-  if (!contains(m_box, krLinear::PointFlt(p))) return kOutside;
+  const krLinear::PointFlt place(p);
+  if (!contains(m_reach, place)) return kOutside;
   MeshCoord coord;
   const double distance = m_closestPoint.compute(p, &coord);
   if (!coord.valid()) return kOutside;
   if (m_tolerance > distance) return kOnSurface;
+  if (!contains(m_box, place)) return kOutside;  // also beyond a hole
   const Point q = coord.evaluate(m_mesh->getVertices(), m_mesh->getTriangles());
   const Vector away = p - q;
   Vector normal = outwardNormal(*m_mesh, coord.triangle);

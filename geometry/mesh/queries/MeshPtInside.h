@@ -28,7 +28,7 @@ class MeshPtInside {
   const Octree* m_octree;
   const OctreeTris* m_tris;
   MeshClosestPoint m_closestPoint;
-  BoundingBox m_box;
+  BoundingBox m_box, m_reach;  // with the tolerance
   double m_tolerance;
 };
 

@@ -1,5 +1,8 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <span>
+
 #include "geometry/mesh/TestMeshes.h"
 #include "geometry/mesh/editing/MeshNormals.h"
 #include "geometry/mesh/elements/MeshCache.h"
@@ -18,11 +21,19 @@ TEST(MeshPtInside, KnowsTheSides) {
     if (p.z > 0) p.z = -p.z / 2;
   }
   notched.deleteNormals();
+  CompactMesh open = cube;  // above
+  int kept = 0;
+  for (const MeshTriangle& t : std::span(cube.getTriangles(), cube.getNumTriangles())) {
+    const auto isAbove = [&](int v) { return cube.getVertices()[v].z > 0; };
+    if (!std::ranges::all_of(t.vertices, isAbove)) open.getTriangles()[kept++] = t;
+  }
+  open.resizeTriangleArray(kept);
   const struct {
     const CompactMesh& mesh;
     krLinear::Point p;
     MeshPtInside::Result result;
   } cases[] = {
+      {open, {0.1, 0, 1.005}, MeshPtInside::kOutside},
       {cube, {0, 0, 0}, MeshPtInside::kInside},
       {cube, {0.9, 0.1, 0}, MeshPtInside::kInside},
       {cube, {0.999, 0, 0}, MeshPtInside::kOnSurface},

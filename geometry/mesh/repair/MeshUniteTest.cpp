@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <deque>
+#include <map>
 #include <memory>
 #include <random>
 #include <set>
@@ -14,6 +16,7 @@
 #include "geometry/mesh/editing/MeshOffset.h"
 #include "geometry/mesh/editing/MeshWinding.h"
 #include "geometry/mesh/elements/MeshCache.h"
+#include "geometry/mesh/elements/MeshTriangles.h"
 #include "geometry/mesh/making/MeshPrimitives.h"
 #include "geometry/mesh/making/MeshRoundSolids.h"
 #include "geometry/mesh/repair/MeshUnite.h"
@@ -202,6 +205,64 @@ TEST(MeshUnite, ToolsTakeAwayFromAllBeforeThem) {
       EXPECT_NEAR(volumeOf(mesh), volume, 1e-4);
     }
   }
+}
+
+// An oval top is let into a body, a neck into both, all flush and turned: rounding leaves slivers
+// there.
+TEST(MeshUnite, SliversWhereTurnedBodiesAreFlushRunTheSameWay) {
+  struct Board {
+    std::vector<krLinear::Point2> outline;
+    double low, high;
+    bool isTool;
+  };
+  const auto oval = [](double width) {
+    std::vector<krLinear::Point2> outline;
+    for (int i = 0; i < 40; ++i) {
+      const double a = M_PI * i / 20;
+      outline.emplace_back(width * std::cos(a),
+                           width / 150 * (200 * std::sin(a) + 8 * std::sin(2 * a)));
+    }
+    return outline;
+  };
+  const Board rabbet{oval(150), 32, 38, true}, top{oval(145.5), 32, 38, false};
+  const Board neck{{{-9, -11}, {47, -11}, {47, 420}, {-9, 420}}, 15, 38, false};
+  const Board channel{{{11, -11}, {17, -11}, {17, 400}, {11, 400}}, 28, 38, true};
+  const krLinear::AffineMatrixFlt turned(
+      krLinear::AffineMatrix().rotate(0.8, krLinear::Normal(krLinear::Vector(1, 2, 3))));
+  std::deque<CompactMesh> meshes;
+  kr::list<MeshPlacement> placements;
+  for (const auto& [outline, low, high, isTool] : {rabbet, top, neck, rabbet, top, channel}) {
+    const int n = int(outline.size());
+    CompactMesh& mesh = meshes.emplace_back();
+    mesh.resizeVertexArray(2 * n);
+    mesh.resizePolyArrays(6 * n, n + 2);
+    int* corners = mesh.getPolyPoints();
+    mesh.getPolyLengths()[n] = mesh.getPolyLengths()[n + 1] = n;
+    for (int i = 0; i < n; ++i) {
+      const int next = (i + 1) % n;
+      mesh.getVertices()[i].set(outline[i].x, outline[i].y, low);
+      mesh.getVertices()[n + i].set(outline[i].x, outline[i].y, high);
+      mesh.getPolyLengths()[i] = 4;
+      for (const int corner : {i, next, n + next, n + i}) *corners++ = corner;
+    }
+    for (int i = 0; i < n; ++i) corners[i] = n - 1 - i, corners[n + i] = n + i;
+    meshTriangulate(mesh);
+    if (isTool) meshReverseWinding(mesh, true);
+    placements.append({turned, &mesh});
+  }
+  CompactMesh mesh;
+  meshConcatenate(mesh, placements, nullptr, nullptr);
+  EXPECT_TRUE(meshUniteBodies(mesh));
+  krUtil::Progress progress;
+  meshCompact(mesh, progress);
+  std::map<std::pair<int, int>, int> balance;  // of the ways along each side
+  for (int i = 0; i < 3 * mesh.getNumTriangles(); ++i) {
+    const int from = mesh.getTrianglesRaw()[i];
+    const int to = mesh.getTrianglesRaw()[i % 3 == 2 ? i - 2 : i + 1];
+    ++balance[{from, to}];
+    --balance[{to, from}];
+  }
+  for (const auto& [side, difference] : balance) EXPECT_EQ(difference, 0);
 }
 
 // The cavity would come before its walls, and be filled.

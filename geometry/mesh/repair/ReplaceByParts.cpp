@@ -217,8 +217,10 @@ std::vector<Replacement::Twins> Replacement::findTwins() const {
     for (end = begin; end < order.size() && sameEnds(edges[order[begin]], edges[order[end]]);
          ++end) {
       const int side = sides[order[end]];
-      const auto other = std::ranges::find(single, m_parts[side / 3].triangle,
-                                           [&](int other) { return m_parts[other / 3].triangle; });
+      const auto other = std::ranges::find_if(single, [&](int other) {
+        return m_parts[other / 3].triangle == m_parts[side / 3].triangle &&
+               pointAt(other) != pointAt(side);
+      });
       if (other == single.end()) {
         single.push_back(side);
       } else {

@@ -18,6 +18,9 @@ namespace Mensura {
 // For the rest, GetUnitGroups gives the groups, GetUnitTypes the units of each, and
 // Formatter::GetDisplayName their names. The id of a symbol stands for its unit. Two ids of one
 // unit always convert, even when no such unit exists.
+//
+// The symbol lb and the pound of densities, mass flows and viscosities are the metric one of 500 g.
+// That of 0.4536 kg is 0x5017, "pound" or "lb av".
 class Converter {
  public:
   Converter() = default;  // leaves values as they are

@@ -7,7 +7,11 @@ namespace krGeom {
 
 // Area, volume and moments of closed meshes, taken as solids of density 1 whose triangles run
 // counter-clockwise as seen from outside; wound the other way, volume and moments are negative. A
-// solid may come as a mesh for each face, if all of them are in the list.
+// solid may come as a mesh for each face, if all of them are in the list. The list holds
+// references: a mesh that is a local variable goes into it as a copy, new CompactMesh(mesh).
+//
+// Meshes have single precision. Of a board of 40 mm that lies 100 m away, the volume is off by up
+// to 0.015 %, so bring shapes near the origin before they become meshes.
 class MeshMassCalculator {
  public:
   enum Axis { kX, kY, kZ };

@@ -26,6 +26,8 @@ namespace krGeom {
 // each other, or a body that passes through itself and is inside out behind that, as thin walls
 // whose sides have changed places. If that is less than a thousandth of the volume and a fiftieth
 // of the surface, it goes instead.
+//
+// Sides may move by some 2e-6 of the largest coordinate.
 bool meshUniteBodies(CompactMesh& mesh);
 
 // The same for what a file holds, as MeshRepair needs it: order means nothing, and there are no

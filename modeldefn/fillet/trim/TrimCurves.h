@@ -23,7 +23,8 @@
 //    `face` is one of them, it must become another first.
 // 4. nq_sh_join_face_e puts in the fillet's face, and nq_n_sh_null_twin tells that no gap is left.
 //    Give it one and a half times the header's `dist_tol`, which may be more than was asked for.
-//    On curved sides the edges slightly exceed it.
+//    On curved sides the edges slightly exceed it. Where a gap is left, radii that meet differ by
+//    next to nothing: give these edges the same one.
 
 // New lists; null for a side without surfaces. With `join`, pieces that meet become one, up to
 // their corners. 0, -1 without a fillet, -10 aborted.

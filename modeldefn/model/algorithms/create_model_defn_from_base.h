@@ -35,7 +35,9 @@ class representation_map;
 // lies on a layer of its own within another one.
 //
 // A model that is made editable and saved again and again keeps its tree; only the first time may
-// add groups. An object serves one run, during which nothing else may use the source.
+// add groups. The colour of one variant may stand on the part itself, and that variant's group then
+// has no styled_item; to repaint it, add one, as the outermost wins. An object serves one run,
+// during which nothing else may use the source.
 class create_model_defn_from_base : public scene_graph_traversal {
  public:
   // All three are borrowed. The system's name goes into the origins of the products.

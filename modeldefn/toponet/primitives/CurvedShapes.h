@@ -97,7 +97,8 @@ class Sphere : public SeamedShape {
 };
 
 // A wall with a seam, then the top and the bottom cap. The seam starts at the rim point if there is
-// one.
+// one. The wall is a cubic that lies up to 0.021 % of the radius too far in; a face that has an
+// edge by nq_bs_carc_ang is exact when it is extruded.
 class ClosedCylinder : public SeamedShape {
  public:
   ClosedCylinder(const Tolerances& tolerances, bool caps, const krLinear::Vector& axis,

@@ -236,12 +236,15 @@ FoundBodies BodyFinder::find() {
   FoundBodies found{std::vector<bool>(n), m_touching};
   std::vector<bool> isInsideOut(n), isToStay(n);
   for (int i = 0; i < n; ++i) isInsideOut[i] = m_pieces[i].isTool();
+  std::vector<bool> isWithAlike(n);  // cavities of one sheet wouldn't cross
+  for (const auto& [i, k] : m_touching)
+    if (isInsideOut[i] && isInsideOut[k]) isWithAlike[i] = isWithAlike[k] = true;
   for (const int i : m_bySize) {
     if (!isInsideOut[i]) continue;
     const int around = canBeFilled(i) ? findAround(i) : -1;
     if (around >= 0 && !isInsideOut[around] && found.isToTurn[around] == found.isToTurn[i])
       m_pieces[i].owner = around;
-    else if ((m_isCut[i] && !isInSheet(i)) || isHollowTurned(i))
+    else if ((m_isCut[i] && (isWithAlike[i] || !isInSheet(i))) || isHollowTurned(i))
       turn(i, found, isInsideOut);
     else
       isToStay[i] = true;

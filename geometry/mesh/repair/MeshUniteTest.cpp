@@ -397,6 +397,17 @@ TEST(MeshUnite, WhatIsInsideOutStaysSoIfNothingCrossesIt) {
   }
 }
 
+// They are no cavities of the open one around them.
+TEST(MeshUnite, TurnedBodiesThatCrossInAnOpenOneAreUnited) {
+  CompactMesh mesh = makeBoxes({{{3, 3, 3}, {2, 2, 2}, 0, true},
+                                {{3, 3, 3}, {4, 4, 4}, 0, true},
+                                {{10, 10, 10}, {0, 0, 0}}});
+  mesh.resizeTriangleArray(mesh.getNumTriangles() - 1);
+  const double around = volumeOf(mesh) + 54;
+  EXPECT_TRUE(repairAll(mesh));
+  EXPECT_NEAR(volumeOf(mesh), around + 53, 1e-4);
+}
+
 // Each lies in the other, and what lies in a body that is turned turns with it.
 TEST(MeshUnite, BodiesInOnePlaceDoNotTurnEachOtherForever) {
   const auto around = [](double distance, const Box& box) {

@@ -15,6 +15,7 @@
 #include "scene/geometry/RpcGeometry.h"
 #include "scene/geometry/TextGeometry.h"
 #include "scene/lod/LodCollapse.h"
+#include "scene/node/NodeSignals.h"
 #include "scene/visitors/DuplicateVisitor.h"
 #include "support/application/PerformanceMonitor.h"
 #include "support/paging/GeometryDataManager.h"
@@ -175,6 +176,23 @@ TEST_F(Mirror, WhatLooksAlikeIsWorkedOutOnce) {
   green->dirtyOwners();
   EXPECT_EQ(count(frame(), kGreen), 0);
   EXPECT_EQ(effects->creations, 7);
+}
+
+TEST_F(Mirror, AMaterialMayChangeWhileItsNodesAreMirrored) {
+  struct Painter : krScene::NodeBridgeChangedListener {
+    void onNodeBridgeChanged(krScene::Node*) override {
+      look->getParameterByName(u"color")->setValueAsString(u"0 1 0 1");
+      look->dirtyOwners();
+    }
+    krScene::Appearance::Material look = paint(u"1 0 0 1");
+  } painter;
+  for (int i = 0; i < 3; ++i) {
+    root->insertChild(makeSquare(0.25));
+    root->getChild(i)->setMatrix(shift(i / 2.0 - 1, 0));
+    root->getChild(i)->setMaterial(painter.look);
+  }
+  painter.monitorBridge(*root->getChild(1));
+  EXPECT_EQ(count(frame(), kGreen), 2 * 64) << "the first was mirrored before";
 }
 
 // Else the device would keep a copy of each. Nor does it keep what was changed, and so drawn by

@@ -137,7 +137,10 @@ const UpdateVisitor::Look& UpdateVisitor::findLook(const Node& node,
   Look& look = m_looks[{appearance->getMaterial().get(), world}];
   // The ray tracer shows the backplate whose look was asked for last.
   const bool isBackplate = world.first == kUnderlayWorld;
-  if (!isBackplate && look.appearance && look.appearance->looksLike(*appearance)) return look;
+  // Listeners may change the material meanwhile, which marks all appearances that hold it.
+  const bool isUpToDate =
+      look.appearance && !look.appearance->isFlagDirty(Appearance::kDirtyParameters);
+  if (!isBackplate && isUpToDate && look.appearance->looksLike(*appearance)) return look;
   look.scheme = m_effects->createGraphicScheme(appearance);
   const DisplayColors asTheyAre(!holdsLightValues(world.first));
   look.effect = m_effects->create(appearance, false);

@@ -52,8 +52,9 @@ namespace krDrawBridge {
 // "texture": such a picture must be grey. "decalProjection", "decalProjMatrix", "decalRepeatU" and
 // "decalRepeatV" lay it as above, but it is left out where the matrix gives a height below -1 or
 // above 1. Give clear parts of its picture the colour of what is beside them, or the drawn label
-// has a dark rim. On clear glass it is drawn in the glass's turn, maybe behind what the glass
-// holds, so there a label wants a surface of its own.
+// has a dark rim. Printed colours come out darker and more saturated by the film curve; see
+// PhotographicTonemapData. On clear glass it is drawn in the glass's turn, maybe behind what the
+// glass holds, so there a label wants a surface of its own.
 //
 // A type that begins with "Unlit" shows the same values without light. In real time, occlusion that
 // was baked for the part still darkens it, unless the type holds "_AS": "Unlit_AS" shows the very

@@ -55,9 +55,10 @@ bool QVRIntersector::intersect(double x, double y) {
   return !m_hits.empty();
 }
 
-// The overlay lies before everything, and the backplate behind. In both what has the greatest z is
-// on top, and of several such the last. Their cameras see so far that z comes back with an error of
-// some thousandths.
+// The overlay lies before everything, and the backplate behind. In the overlay the node whose
+// origin has the smallest z is on top. Then, as in the backplate, what has the greatest z itself,
+// and of several such the last. Their cameras see so far that z comes back with an error of some
+// thousandths.
 void QVRIntersector::sortHits() {
   const krLinear::Point eye = m_renderer->getCamera()->getPosition();
   const auto isOf = [&](int element, int index) { return getHitElement(index) == element; };
@@ -70,12 +71,17 @@ void QVRIntersector::sortHits() {
     if (isOf(NativeRenderer::kDrawBackplate, i)) distance = std::numeric_limits<double>::infinity();
     m_hits.push_back({point, distance, i});
   }
+  const auto originZ = [&](int index) {
+    const SharedMatrix* const place = getHitRenderNode(index)->WorldMatrix();
+    return place ? place->mMatrix.mMatrix.m[14] : 0;
+  };
   std::ranges::stable_sort(m_hits, {}, [&](const HitRecord& hit) {
     const int i = hit.intersectionIndex;
-    const bool isFlat =
-        isOf(NativeRenderer::kDrawOverlay, i) || isOf(NativeRenderer::kDrawBackplate, i);
-    return isFlat ? std::tuple(hit.distance, -std::round(hit.point.z * 100), -i)
-                  : std::tuple(hit.distance, 0., 0);
+    const bool isLabel = isOf(NativeRenderer::kDrawOverlay, i);
+    return isLabel || isOf(NativeRenderer::kDrawBackplate, i)
+               ? std::tuple(hit.distance, isLabel ? originZ(i) : 0, -std::round(hit.point.z * 100),
+                            -i)
+               : std::tuple(hit.distance, 0.f, 0., 0);
   });
 }
 

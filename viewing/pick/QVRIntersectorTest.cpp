@@ -89,6 +89,7 @@ TEST_F(Picking, LabelsAreFoundWhereTheyAreSeen) {
   const Ref<Node> labels[] = {square(u"0 0 1", 20, 30, 30), square(u"1 0 1", 40, 50, 30, 0.5),
                               square(u"0 1 1", 100, 20, 40, 0.2), square(u"1 1 1", 10, 20, 20)};
   const Ref<Node> photo = square(u"1 1 0", 60, 10, 60);
+  labels[0]->setMatrix(krScene::test::shift(20, 30, 0.4));  // so it lies below the others
   for (const Ref<Node>& label : labels) label->setProperty(Node::kOverlay, true);
   photo->setProperty(Node::kUnderlay, true);
   viewer.setOverlayRoot(krScene::test::groupOf({labels[0], labels[1], labels[2], labels[3]}).get());

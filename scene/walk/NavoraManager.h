@@ -41,7 +41,8 @@ class NavoraManager : public krSupport::Singleton<NavoraManager> {
   IString getStatusMessage() const { return m_statusMessage; }
   IString getVersion() const;
 
-  // How far along the segment the walker gets. A start that is more than half his height from the
+  // How far along the segment the walker gets. Both points lie on the floor, not at the eye, for
+  // which there is NavoraNavigationConstraint. A start that is more than half his height from the
   // walkable surface is free. Always true; before any load was tried, `reached` is left alone.
   bool canGo(const Point& from, const Point& to, Point& reached) const;
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "nq/nq_records.h"
+#include "modeldefn/surfalign/Values.h"
 
 // The rows of control points that run along an edge of a surface in space, and small operations on
 // control points. Edges: 0 v = vmin, 1 u = umax, 2 v = vmax, 3 u = umin. Depth 0 is the edge's own

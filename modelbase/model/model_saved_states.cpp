@@ -103,11 +103,18 @@ model_saved_states::state model_saved_states::readState(const tpf_original_file&
 }
 
 // Where names lead counts, too: of two libraries that lie alike, another one may have been chosen.
+// They have to lead alike both when they were noted and now, since while a drive is away, a
+// namesake seems to be what has always been shown.
+bool model_saved_states::isSame(const tpf_original_file& file, const state& found,
+                                const state& known) {
+  if (found.edits != known.edits) return false;
+  if (found.names == known.names) return true;
+  const std::set<IString> places = placesOf(found.names, folderOf(file));
+  return places == known.places && places == placesOf(known.names, folderOf(file));
+}
+
 bool model_saved_states::isInFile(const tpf_original_file& file, const state& known) const {
-  if (known.edits == 0) return false;
-  const state there = readState(file);
-  return there.edits == known.edits &&
-         (there.names == known.names || placesOf(there.names, folderOf(file)) == known.places);
+  return known.edits != 0 && isSame(file, readState(file), known);
 }
 
 model_saved_states::state model_saved_states::find(const tpf_original_file& file) const {
@@ -117,11 +124,7 @@ model_saved_states::state model_saved_states::find(const tpf_original_file& file
 
 bool model_saved_states::isChangedByOthers(const tpf_original_file& file) const {
   const state known = find(file);
-  const FileVersion now = versionOf(file);
-  if (now == known.version) return false;
-  const bool isSame = isInFile(file, known);
-  if (isSame) m_states[file.sourcePath()].version = now;
-  return !isSame;
+  return versionOf(file) != known.version && !isInFile(file, known);
 }
 
 bool model_saved_states::isEdited(const tpf_original_file& file) const {

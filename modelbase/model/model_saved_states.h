@@ -56,6 +56,8 @@ class model_saved_states : public model_aspect {
   // Another time, other boxes or levels of detail alone are no change.
   bool isChangedByOthers(const tpf_original_file& file) const;
   bool isInFile(const tpf_original_file& file, const state& known) const;  // as it lies there now
+  // Whether what is found now, in the file or the model, is what was noted of that file.
+  static bool isSame(const tpf_original_file& file, const state& found, const state& known);
   bool isEdited(const tpf_original_file& file) const;  // since then, or it was never in that file
   state find(const tpf_original_file& file) const;
 
@@ -72,7 +74,7 @@ class model_saved_states : public model_aspect {
   int m_lastEdit = 0;
   bool m_isListening = false;
   // By their sourcePath().
-  mutable kr::unordered_map<krString::IString, state> m_states;
+  kr::unordered_map<krString::IString, state> m_states;
   mutable kr::unordered_map<krString::IString, state> m_found;  // in files that have changed
   krRTB::SignalClient m_client;
 };

@@ -257,6 +257,40 @@ TEST(references, SuchAChoiceIsNotLostEitherIfTheOtherLibraryWasAwayForAWhile) {
   }
 }
 
+// Nor if it was away, or both were, when the project was opened.
+TEST(references, SuchAChoiceIsNotLostEitherIfLibrariesComeBackOnlyLater) {
+  for (const bool isNamesakeAway : {false, true})
+    for (const bool isChosenHere : {false, true}) {
+      SCOPED_TRACE(testing::Message() << isNamesakeAway << isChosenHere);
+      const Office office;
+      office.paint("a/library", "oak");
+      office.paint("b/library", "elm");
+      office.make("a/car/wheel.tpf", "a/library");
+      Car(office, "a/car");
+      office.move("a/car", "b/boat");
+      const Car theirs(office, "b/boat");
+      office.move("a/library", "away/a");
+      if (isNamesakeAway) office.move("b/library", "away/b");
+      const Car ours(office, "b/boat");
+      if (isNamesakeAway) office.move("away/b", "b/library");
+
+      if (isChosenHere) {
+        office.move("away/a", "a/library");
+        ASSERT_TRUE(theirs.saveAll());
+        office.choose(ours.wheel(), "b/library");
+      } else {
+        office.choose(theirs.wheel(), "b/library");
+        ASSERT_TRUE(theirs.saveAll());
+        EXPECT_FALSE(ours.isWheelOutOfDate());  // as long as the namesake is seen here, too
+        office.move("away/a", "a/library");
+        ours.wheel().style.createSurfaceMaterial(new label("red"));
+      }
+      EXPECT_TRUE(ours.isWheelOutOfDate());
+      EXPECT_FALSE(ours.saveAll());
+      EXPECT_EQ(office.shownBy("b/boat/wheel.tpf"), isChosenHere ? "GIF8 oak" : "GIF8 elm");
+    }
+}
+
 // Else a part would show what comes to where its pictures lay, or lose those that were chosen anew.
 TEST(references, NewNamesAreWrittenThoughTheyAreNoEdit) {
   const struct {

@@ -375,7 +375,7 @@ class tpf_write_model::saving {
     ours.places = ours.names == read.names
                       ? read.places
                       : placesOf(ours.names, Filename(original.name).dirname().getPath());
-    const bool isAsRead = ours.edits == read.edits && ours.places == read.places;
+    const bool isAsRead = states.isSame(original, ours, read);
     const bool isAsTheirs = states.isInFile(original, ours);
     if (!isAsRead && !isAsTheirs) return fate::kRefused;
     if (isAsTheirs) {

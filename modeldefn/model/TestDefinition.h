@@ -123,7 +123,8 @@ struct TestDefinition {
       definition->styleLayer.createPresentation();
 };
 
-// A sorted line for each point that can be seen: name, place, red if styled, and layer if any.
+// A sorted line for each point that can be seen: name, place, what of red, width and size is
+// styled, and layer if any.
 inline std::vector<std::string> visiblePoints(model& shown) {
   struct Lister : scene_graph_traversal {
     explicit Lister(const scene_graph* graph) : scene_graph_traversal(graph) {
@@ -141,6 +142,10 @@ inline std::vector<std::string> visiblePoints(model& shown) {
       for (const double coordinate : {p.x, p.y, p.z}) append(" %.10g", coordinate);
       const surface_side_style* const style = getSurfaceLooks(true)->getSurfaceStyle(true);
       if (style) append(" red %g", redOf(style));
+      if (const curve_style* const curve = getCurveLooks()->getCurveStyle())
+        append(" width %g", curve->getCurveWidth());
+      if (const point_style* const point = getPointLooks()->getPointStyle())
+        append(" size %g", point->getMarkerSize());
       if (const auto* layer = getPath()->getLayer()) (line += " on ") += layer->getName()->asUTF8();
       lines.push_back(line);
     }

@@ -175,15 +175,15 @@ void create_model_defn_from_base::copyModelSettings() {
 // ---- Presentation
 
 void create_model_defn_from_base::present(entity* made, int layer, bool hidden,
-                                          const scene_node* looks) {
+                                          const node_looks& looks) {
   if (getSceneGraph()->getLayer(layer))
     m_presentation->getLayerSet()->getLayer(layer)->addItem(made);
-  if (looks && !node_styles::hasAny(*looks)) looks = nullptr;
-  if (looks || hidden) m_styleTargets.push_back({made, looks, hidden});
+  const bool hasLooks = looks.node && (looks.kinds & node_styles::kindsOf(*looks.node));
+  if (hasLooks || hidden) m_styleTargets.push_back({made, looks, hidden});
 }
 
 void create_model_defn_from_base::associateNodeAndEntity(const scene_node* node, entity* made,
-                                                         const scene_node* looks) {
+                                                         const node_looks& looks) {
   present(made, m_survey->getOwnLayer(node), m_survey->isAlwaysHidden(node), looks);
 }
 
@@ -210,7 +210,7 @@ void create_model_defn_from_base::assignStyles() {
   node_styles converter(m_model->style);
   for (hierarchical_shell* const shell : m_shells) converter.adoptFaceStyles(*shell);
   for (const StyleTarget& target : std::exchange(m_styleTargets, {})) {
-    const auto styles = target.looks ? converter.createAssignment(*target.looks) : nullptr;
+    const auto styles = converter.createAssignment(target.looks);
     if (!styles && !target.hidden) continue;
     const kr::Reference styled = new styled_item(target.styled.get());
     styled->setVisible(!target.hidden);
@@ -222,17 +222,17 @@ void create_model_defn_from_base::assignStyles() {
 // ---- Leaves
 
 hierarchical_item* create_model_defn_from_base::findHierarchicalItem(const scene_node* node) const {
-  const auto found = m_items.find(node ? m_survey->variantOf(m_survey->plainOf(node)) : nullptr);
+  const auto found = m_items.find(m_survey->variantOf(m_survey->plainOf(placeOf(node))));
   return found == m_items.end() ? nullptr : found.value();
 }
 
 // Where only a style of the whole sets a node apart from the plain place of the same thing, it
 // shows the item made there, which may not have been met yet.
-bool create_model_defn_from_base::addPainted(scene_node* node) {
-  auto* const plain = const_cast<scene_node*>(m_survey->plainOf(node));
+bool create_model_defn_from_base::addPainted(const scene_node* node) {
+  const scene_survey::Place place = placeOf(node), plain = m_survey->plainOf(place);
   const void* const variant = m_survey->variantOf(plain);
   const scene_node* const above = m_groups.back().node;
-  if (variant == m_survey->variantOf(node) || isOpen(plain) ||
+  if (variant == m_survey->variantOf(place) || isOpen(plain.node) ||
       (above && scene_survey::keyOf(above) == scene_survey::keyOf(node)))
     return false;
   hierarchical_item*& made = m_items[variant];
@@ -240,33 +240,39 @@ bool create_model_defn_from_base::addPainted(scene_node* node) {
   if (!made) {
     const std::size_t firstItem = m_openItems.size();
     m_groups.push_back({.unit = m_groups.back().unit, .firstItem = firstItem});
-    plain->traverse(*this);
+    makePlain(plain);
     m_groups.pop_back();
     item = made;
     m_openItems.resize(firstItem);
   }
-  if (item) addGeometry(node, item, m_survey->commonLookOf(node));
+  if (item) addGeometry(node, item, m_survey->paintOf(place));
   return true;
 }
 
+void create_model_defn_from_base::makePlain(const scene_survey::Place& plain) {
+  const unsigned before = std::exchange(m_without, plain.without);
+  const_cast<scene_node*>(plain.node)->traverse(*this);
+  m_without = before;
+}
+
 void create_model_defn_from_base::addGeometry(const scene_node* node, const Item& item,
-                                              const scene_node* looks) {
-  m_openItems.push_back({item, looks, m_survey->isHiddenHereOnly(node)});
+                                              const node_looks& paint) {
+  m_openItems.push_back({item, paint, m_survey->isHiddenHereOnly(node)});
 }
 
 // The item, in a group that tells what holds at this place only.
 create_model_defn_from_base::Item create_model_defn_from_base::placed(const OpenItem& open) {
-  if (!open.looks && !open.hidden) return open.item;
+  if (open.paint.kinds == 0 && !open.hidden) return open.item;
   const kr::Reference cover = new hierarchical_group;
   cover->appendItem(open.item);
-  present(cover.get(), -1, open.hidden, open.looks);
+  present(cover.get(), -1, open.hidden, open.paint);
   return cover;
 }
 
 template <class Create>
 void create_model_defn_from_base::visitLeaf(scene_node* node, Create create) {
   if (addPainted(node)) return;
-  hierarchical_item*& made = m_items[m_survey->variantOf(node)];
+  hierarchical_item*& made = m_items[m_survey->variantOf(placeOf(node))];
   if (made) return addGeometry(node, made);
   const kr::Reference item = create();
   if (!item) return;
@@ -274,7 +280,7 @@ void create_model_defn_from_base::visitLeaf(scene_node* node, Create create) {
   copyName(node->getName(), *item);
   const bool hasLooks = dynamic_cast<hierarchical_geometry*>(item.get()) ||
                         dynamic_cast<hierarchical_external_model*>(item.get());
-  associateNodeAndEntity(node, item.get(), hasLooks ? node : nullptr);
+  associateNodeAndEntity(node, item.get(), {node, hasLooks ? kAllStyles & ~m_without : 0});
   copyTexture(*node, *item);
   addGeometry(node, item);
 }
@@ -342,7 +348,7 @@ bool create_model_defn_from_base::preNodeSwitch(scene_node_switch* node) { retur
 bool create_model_defn_from_base::preNodeReference(scene_node_reference* node) {
   scene_node* const item = node->getItem();
   if (!item || typeid(*item) != typeid(scene_external_model) || !repeats(*item, *node) ||
-      !m_survey->lookAlike(*item, *node))
+      !m_survey->lookAlike({item, kAllStyles}, {node, kAllStyles}))
     return openGroup(node);
   visitExternalShape(node, static_cast<scene_external_model*>(item)->getExternalShape());
   return false;
@@ -361,7 +367,7 @@ bool create_model_defn_from_base::isOpen(const scene_node* node) const {
 
 bool create_model_defn_from_base::openGroup(scene_node* node) {
   if (addPainted(node)) return false;
-  hierarchical_item*& made = m_items[m_survey->variantOf(node)];
+  hierarchical_item*& made = m_items[m_survey->variantOf(placeOf(node))];
   if (made) {
     addGeometry(node, made);
     return false;
@@ -410,7 +416,7 @@ bool create_model_defn_from_base::isOwnGroupOfPart(const Group& child) const {
     return false;
   std::set<const hierarchical_item*> held;
   return std::ranges::all_of(itemsOf(child), [&](const OpenItem& open) {
-    return open.looks || open.hidden || held.insert(open.item.get()).second;
+    return open.paint.kinds != 0 || open.hidden || held.insert(open.item.get()).second;
   });
 }
 
@@ -452,8 +458,9 @@ void create_model_defn_from_base::groupItems(const Group& child) {
   // Before the members come, which would all be told of it.
   if (child.matrix) group->setLocalTransform(new hierarchical_transform_matrix(*child.matrix));
   copyName(child.node->getName(), *group);
-  const scene_node* const paint = commonPaintOf(itemsOf(child));
-  for (const OpenItem& open : itemsOf(child)) group->appendItem(paint ? open.item : placed(open));
+  const node_looks paint = commonPaintOf(itemsOf(child));
+  for (const OpenItem& open : itemsOf(child))
+    group->appendItem(paint.kinds != 0 ? open.item : placed(open));
   if (auto* const choices = dynamic_cast<hierarchical_switch*>(group.get()))
     copyChoices(child, *choices);
   m_openItems.resize(child.firstItem);
@@ -465,11 +472,10 @@ void create_model_defn_from_base::groupItems(const Group& child) {
 
 // A group whose items are all painted alike is painted itself, or each way there and back would add
 // one. Any other has no styles, since these would win over all below it.
-const scene_node* create_model_defn_from_base::commonPaintOf(
-    std::span<const OpenItem> items) const {
-  const scene_node* const first = items.front().looks;
+node_looks create_model_defn_from_base::commonPaintOf(std::span<const OpenItem> items) const {
+  const node_looks first = items.front().paint;
   for (const OpenItem& open : items)
-    if (!open.looks || open.hidden || !m_survey->lookAlike(*open.looks, *first)) return nullptr;
+    if (open.paint.kinds == 0 || open.hidden || !m_survey->lookAlike(open.paint, first)) return {};
   return first;
 }
 
@@ -500,17 +506,16 @@ void create_model_defn_from_base::liftInstances(const Group& child) {
 geometric_shape_representation* create_model_defn_from_base::findPart(
     const scene_node* node) const {
   const auto* const part = dynamic_cast<const scene_node_part*>(node);
-  const auto found = m_parts.find(part ? m_survey->variantOf(m_survey->plainOf(part)) : nullptr);
+  const auto found = m_parts.find(m_survey->variantOf(m_survey->plainOf(placeOf(part))));
   return found == m_parts.end() ? nullptr : found.value();
 }
 
 void create_model_defn_from_base::addPart(const scene_node_part* node,
                                           geometric_shape_representation* shape) {
-  const bool isPainted = m_survey->variantOf(node) != m_survey->variantOf(m_survey->plainOf(node));
   m_openInstances.push_back({.shape = shape,
                              .matrix = {},
                              .hidden = m_survey->isHiddenHereOnly(node),
-                             .looks = isPainted ? m_survey->commonLookOf(node) : nullptr});
+                             .paint = m_survey->paintOf(placeOf(node))});
 }
 
 bool create_model_defn_from_base::preNodePart(scene_node_part* node) {
@@ -519,9 +524,9 @@ bool create_model_defn_from_base::preNodePart(scene_node_part* node) {
       node->getUnitMagnitude() > 0 ? node->getUnitMagnitude() : m_groups.back().unit;
   geometric_shape_representation* known = findPart(node);
   if (known && !hasLengthUnit(tableOf(*known), unit)) known = nullptr;
-  if (auto* const plain = const_cast<scene_node*>(m_survey->plainOf(node));
-      plain != node && !known && !isOpen(plain)) {
-    plain->traverse(*this);
+  if (const scene_survey::Place plain = m_survey->plainOf(placeOf(node));
+      plain != placeOf(node) && !known && !isOpen(plain.node)) {
+    makePlain(plain);
     known = m_openInstances.back().shape;
     m_openInstances.pop_back();
   }
@@ -554,8 +559,8 @@ void create_model_defn_from_base::visitNodePart(scene_node_part* node) {
   m_openInstances.resize(content.firstInstance);
   m_openItems.resize(content.firstItem);
   createProduct(*node, origin, shape.get());
-  associateNodeAndEntity(node, shape.get(), nullptr);
-  m_parts[m_survey->variantOf(node)] = shape.get();
+  associateNodeAndEntity(node, shape.get(), {});
+  m_parts[m_survey->variantOf(placeOf(node))] = shape.get();
   addPart(node, shape.get());
 }
 
@@ -604,7 +609,7 @@ void create_model_defn_from_base::createMappedItem(const Instance& instance,
   copyName(instance.name, *item);
   assembly.addItem(target.frame.get());
   assembly.addItem(item.get());
-  present(item.get(), instance.layer, instance.hidden, instance.looks);
+  present(item.get(), instance.layer, instance.hidden, instance.paint);
 }
 
 // What the nodes above all parts say is kept by a top product, in the unit of the first part.
@@ -634,7 +639,7 @@ void create_model_defn_from_base::placeTopParts(std::span<const Instance> parts,
     const auto related =
         isLoose ? relate_loose_product(*instance.shape, top) : placeTopPart(instance, top);
     if (instance.name) related->setName(const_cast<label*>(instance.name));
-    present(related.get(), instance.layer, instance.hidden, instance.looks);
+    present(related.get(), instance.layer, instance.hidden, instance.paint);
   }
 }
 

@@ -24,11 +24,12 @@ class representation_map;
 // Geometry is copied from the fits, and so are styles with pictures; meshes, lights, other styles
 // and loaded models are shared with the source. What is painted as a whole at some of its places
 // stays one there, too: the instance of a part has a style, and an item stands in a group with one,
-// which wins over those of the shapes below. Where only some of these look otherwise than at the
-// other places, are hidden or are chosen otherwise, it is built anew, so a part may become several
-// products. Rules that override looks become part of the styles; in a model that shows external
-// ones they go along as rules. Switches come back with all their choices, but parts in disabled
-// ones are plain hidden parts.
+// which wins over those of the shapes below. That holds for colours, widths of curves and sizes of
+// points, each for itself. Where only some of the shapes look otherwise than at the other places,
+// are hidden or are chosen otherwise, it is built anew, so a part may become several products.
+// Rules that override looks become part of the styles; in a model that shows external ones they go
+// along as rules. Switches come back with all their choices, but parts in disabled ones are plain
+// hidden parts.
 //
 // What lies outside all parts is left out. So is what a graph can't tell, as its nodes have what
 // comes out of all levels: that something is hidden by itself in a hidden instance or group, or
@@ -80,8 +81,8 @@ class create_model_defn_from_base : public scene_graph_traversal {
 
   struct OpenItem {
     Item item;
-    const scene_node* looks = nullptr;  // at this place, where these aren't its own
-    bool hidden = false;                // at this place only
+    node_looks paint = {};  // at this place only, as is the next
+    bool hidden = false;
   };
   // A part on its way up to the part around it, with what the nodes between say of it.
   struct Instance {
@@ -90,7 +91,7 @@ class create_model_defn_from_base : public scene_graph_traversal {
     const label* name = nullptr;
     int layer = -1;
     bool hidden = false;
-    const scene_node* looks = nullptr;  // where these aren't those of the shape
+    node_looks paint = {};  // of the whole
   };
   // An open node. What has been found below it ends the lists of open items and instances.
   struct Group {
@@ -107,7 +108,7 @@ class create_model_defn_from_base : public scene_graph_traversal {
   };
   struct StyleTarget {
     kr::Reference<entity> styled;
-    const scene_node* looks;  // or null
+    node_looks looks;
     bool hidden;
   };
 
@@ -125,17 +126,19 @@ class create_model_defn_from_base : public scene_graph_traversal {
   void groupItems(const Group& child);
   void copyChoices(const Group& from, hierarchical_switch& to) const;
   void liftInstances(const Group& child);
-  const scene_node* commonPaintOf(std::span<const OpenItem> items) const;
+  node_looks commonPaintOf(std::span<const OpenItem> items) const;
   kr::Reference<hierarchical_group> createGroup(const scene_node* node);
 
   template <class Create>
   void visitLeaf(scene_node* node, Create create);
   void visitExternalShape(scene_node* node, external_shape* original);
-  bool addPainted(scene_node* node);
-  void addGeometry(const scene_node* node, const Item& item, const scene_node* looks = nullptr);
+  scene_survey::Place placeOf(const scene_node* node) const { return {node, m_without}; }
+  bool addPainted(const scene_node* node);
+  void makePlain(const scene_survey::Place& plain);
+  void addGeometry(const scene_node* node, const Item& item, const node_looks& paint = {});
   Item placed(const OpenItem& open);
-  void associateNodeAndEntity(const scene_node* node, entity* made, const scene_node* looks);
-  void present(entity* made, int layer, bool hidden, const scene_node* looks);
+  void associateNodeAndEntity(const scene_node* node, entity* made, const node_looks& looks);
+  void present(entity* made, int layer, bool hidden, const node_looks& looks);
   void copyTexture(const scene_node& node, const entity& made);
 
   void addPart(const scene_node_part* node, geometric_shape_representation* shape);
@@ -154,6 +157,7 @@ class create_model_defn_from_base : public scene_graph_traversal {
   kr::Reference<model> m_model;
   kr::Reference<model_presentation> m_presentation;
   std::vector<Group> m_groups;
+  unsigned m_without = 0;  // the kinds of styles that what is being made has only at its places
   std::vector<OpenItem> m_openItems;
   std::vector<Instance> m_openInstances;
   std::vector<StyleTarget> m_styleTargets;

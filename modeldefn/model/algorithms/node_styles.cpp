@@ -9,18 +9,24 @@
 
 namespace krModelDefn {
 
-bool node_styles::hasAny(const scene_node& node) {
-  return node.getPointStyle() || node.getCurveStyle() || node.getSurfaceStyle(true) ||
-         node.getSurfaceStyle(false) || node.getLayeredShader(true) || node.getLayeredShader(false);
+unsigned node_styles::kindsOf(const scene_node& node) {
+  const bool hasSurface = node.getSurfaceStyle(true) || node.getSurfaceStyle(false) ||
+                          node.getLayeredShader(true) || node.getLayeredShader(false);
+  return (node.getPointStyle() ? kPointStyles : 0) | (node.getCurveStyle() ? kCurveStyles : 0) |
+         (hasSurface ? kSurfaceStyles : 0);
 }
 
-kr::Reference<presentation_style_assignment> node_styles::createAssignment(const scene_node& node) {
-  if (!hasAny(node)) return nullptr;
+kr::Reference<presentation_style_assignment> node_styles::createAssignment(
+    const node_looks& looks) {
+  const unsigned kinds = looks.node ? looks.kinds & kindsOf(*looks.node) : 0;
+  if (kinds == 0) return nullptr;
+  const scene_node& node = *looks.node;
+  const kr::Reference styles = new presentation_style_assignment;
+  if (kinds & kPointStyles) styles->setPointStyle(const_cast<point_style*>(node.getPointStyle()));
+  if (kinds & kCurveStyles) styles->setCurveStyle(const_cast<curve_style*>(node.getCurveStyle()));
+  if (!(kinds & kSurfaceStyles)) return styles;
   const layered_shader* const frontShader = node.getLayeredShader(true);
   const layered_shader* const backShader = node.getLayeredShader(false);
-  const kr::Reference styles = new presentation_style_assignment;
-  styles->setPointStyle(const_cast<point_style*>(node.getPointStyle()));
-  styles->setCurveStyle(const_cast<curve_style*>(node.getCurveStyle()));
   const kr::Reference<surface_side_style> front = sideStyle(node, true);
   const kr::Reference<surface_side_style> back =
       backShader && backShader == frontShader ? front : sideStyle(node, false);

@@ -2,6 +2,7 @@
 
 #include "modelbase/model/model_style.h"
 #include "modelbase/style/own_side_styles.h"
+#include "modeldefn/model/algorithms/node_looks.h"
 #include "modeldefn/presentation/presentation_assignment.h"
 
 namespace krModelDefn {
@@ -15,9 +16,9 @@ class node_styles {
  public:
   explicit node_styles(model_style& target) : m_target(target), m_own(target) {}
 
-  static bool hasAny(const scene_node& node);  // styles or shaders
-  // Null for a node without any.
-  kr::Reference<presentation_style_assignment> createAssignment(const scene_node& node);
+  static unsigned kindsOf(const scene_node& node);  // that it has
+  // Null for none.
+  kr::Reference<presentation_style_assignment> createAssignment(const node_looks& looks);
   void adoptFaceStyles(hierarchical_shell& shell);  // which were a node's
 
  private:

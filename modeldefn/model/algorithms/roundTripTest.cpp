@@ -1,7 +1,9 @@
 #include <gtest/gtest.h>
 
+#include <map>
 #include <optional>
 #include <random>
+#include <set>
 
 #include "modelbase/fit/entity_spline_fit.h"
 #include "modelbase/material/layered_shader.h"
@@ -251,6 +253,54 @@ TEST(DefinitionRoundTrip, WhatStandsInSeveralColoursStaysOne) {
             ->set(7, 0, 0);
       }
     EXPECT_EQ(visiblePoints(*made), visiblePoints(*d.owner)) << painting;
+  }
+}
+
+// Each kind of style counts by itself.
+TEST(DefinitionRoundTrip, WhatIsPaintedInSeveralKindsOfStylesStaysOne) {
+  struct Looks {
+    double red = 0, width = 0, size = 0;
+  };
+  const struct {
+    const char* what;
+    Looks hull, pipe, asMade, bySystem;
+  } cases[] = {
+      {"nothing in common", {}, {}, {.width = 3}, {.size = 4}},
+      {"only the kind in common", {}, {}, {.red = 0.25, .width = 3}, {.red = 0.5, .size = 4}},
+      {"widths and colours within", {.red = 0.25}, {.width = 2}, {}, {.red = 0.5}},
+      {"so in both variants", {.red = 0.25}, {.width = 2}, {.red = 0.75}, {.red = 0.5}},
+  };
+  for (const auto& c : cases) {
+    TestDefinition d;
+    const auto paint = [&](hierarchical_item& item, const Looks& looks) {
+      const kr::Reference styles = new presentation_style_assignment;
+      const kr::Reference curve = new curve_style;
+      const kr::Reference point = new point_style;
+      curve->setCurveWidth(looks.width);
+      point->setMarkerSize(looks.size);
+      if (looks.red > 0) styles->setSurfaceStyle(painted(looks.red)->getSurfaceStyle(true));
+      if (looks.width > 0) styles->setCurveStyle(curve);
+      if (looks.size > 0) styles->setPointStyle(point);
+      d.style(&item, styles);
+    };
+    const auto hull = pointLeaf("hull"), pipe = pointLeaf("pipe");
+    const auto pump = groupOf({hull, pipe});
+    pump->setName(new label("pump"));
+    const auto asMade = groupOf({pump}), bySystem = groupOf({pump}, shift(10));
+    d.product({groupOf<hierarchical_switch>({asMade, bySystem})});
+    paint(*hull, c.hull);
+    paint(*pipe, c.pipe);
+    paint(*asMade, c.asMade);
+    paint(*bySystem, c.bySystem);
+
+    kr::Reference<model> made = d.owner;
+    for (int round = 0; round < 3; ++round) made = definitionOf(*savedAndRead(*made));
+    EXPECT_EQ(visiblePoints(*made), visiblePoints(*d.owner)) << c.what;
+    std::map<std::string, std::set<const entity*>> things;
+    for (const scene_node* const node : nodesOf<scene_node>(*made))
+      if (node->getName()) things[node->getName()->asUTF8()].insert(node->getEntity()->getEntity());
+    for (const char* const name : {"pump", "hull", "pipe"})
+      EXPECT_EQ(things[name].size(), 1u) << name << ", " << c.what;
   }
 }
 

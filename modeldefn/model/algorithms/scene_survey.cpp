@@ -7,6 +7,7 @@
 #include "modelbase/scene/scene_graph_traversal.h"
 #include "modelbase/scene/scene_leaves.h"
 #include "modelbase/style/surface_side_style.h"
+#include "modeldefn/model/algorithms/node_styles.h"
 
 namespace krModelDefn {
 
@@ -62,12 +63,6 @@ std::vector<const scene_node*> childrenOf(const scene_node& node) {
   return children;
 }
 
-int numAbove(const Path* path) {
-  int count = 0;
-  for (; path; path = path->getPrev()) ++count;
-  return count;
-}
-
 bool choosesAlike(const scene_node_switch& a, const scene_node_switch& b) {
   bool alike = a.getNumItems() == b.getNumItems();
   for (int i = 0; alike && i < a.getNumItems(); ++i) alike = a.isEnabled(i) == b.isEnabled(i);
@@ -96,12 +91,12 @@ scene_survey::scene_survey(const scene_graph* graph) {
       [&](const scene_node& shape) {
         const scene_node* const first = m_firstShapes.insert(keyOf(&shape), &shape).first.value();
         if (first == &shape) return;
-        m_looksDiffer = m_looksDiffer || looksOf(*first) != looksOf(shape);
+        m_looksDiffer = m_looksDiffer || !lookAlike({first, kAllStyles}, {&shape, kAllStyles});
         m_formsDiffer = m_formsDiffer || faceStylesOf(*first) != faceStylesOf(shape);
       })
       .traverse();
   if (anyHidden) findHidden(graph);
-  if (m_looksDiffer) findPlainNodes(graph);
+  if (m_looksDiffer) findPlainPlaces(*graph);
 }
 
 void scene_survey::findHidden(const scene_graph* graph) {
@@ -123,26 +118,26 @@ const void* scene_survey::keyOf(const scene_node* node) {
   return node;
 }
 
-const void* scene_survey::variantOf(const scene_node* node) const {
-  return node ? classOf(node, true) : nullptr;
+const void* scene_survey::variantOf(const Place& place) const {
+  return place.node ? classOf(place.node, looksBelow(place).kinds) : nullptr;
 }
 
-const void* scene_survey::classOf(const scene_node* node, bool withLooks) const {
-  withLooks = withLooks && m_looksDiffer;
-  if (!withLooks && !m_formsDiffer) return keyOf(node);
+const void* scene_survey::classOf(const scene_node* node, unsigned kinds) const {
+  if (!m_looksDiffer) kinds = 0;
+  if (kinds == 0 && !m_formsDiffer) return keyOf(node);
   // A transform node and the group in it that show one entity become one item.
   const auto* const reference = dynamic_cast<const scene_node_reference*>(node);
   if (const scene_node* const item = reference ? reference->getItem() : nullptr;
       item && keyOf(item) == keyOf(node) && !isHiddenHereOnly(item))
-    return classOf(item, withLooks);
-  Classes& classes = withLooks ? m_variants : m_forms;
+    return classOf(item, kinds);
+  Classes& classes = m_classes[kinds];
   if (const auto known = classes.keys.find(node); known != classes.keys.end()) return known.value();
-  const void* const found = classes.firsts.emplace(contentOf(*node, withLooks), node).first->second;
+  const void* const found = &*classes.contents.insert(contentOf(*node, kinds)).first;
   classes.keys.insert(node, found);
   return found;
 }
 
-scene_survey::Content scene_survey::contentOf(const scene_node& node, bool withLooks) const {
+scene_survey::Content scene_survey::contentOf(const scene_node& node, unsigned kinds) const {
   Content content{keyOf(&node)};
   const void *const isHidden = &m_hiddenNodes, *const isOff = &m_firstSwitches;  // no nodes
   const auto* const choices = dynamic_cast<const scene_node_switch*>(&node);
@@ -150,46 +145,88 @@ scene_survey::Content scene_survey::contentOf(const scene_node& node, bool withL
   for (int i = 0; i < std::ssize(children); ++i) {
     if (choices && !choices->isEnabled(i)) content.push_back(isOff);
     if (children[i] && isHiddenHereOnly(children[i])) content.push_back(isHidden);
-    content.push_back(children[i] ? classOf(children[i], withLooks) : nullptr);
+    content.push_back(children[i] ? classOf(children[i], kinds) : nullptr);
   }
   if (!children.empty() || !m_firstShapes.contains(keyOf(&node))) return content;
   const auto append = [&](const Content& more) {
     content.insert(content.end(), more.begin(), more.end());
   };
   append(faceStylesOf(node));
-  if (withLooks) append(looksOf(node));
+  if (kinds != 0) append(looksOf({&node, kinds}));
   return content;
 }
 
-// A style of a whole covers those of the shapes in it, but can't take away what it lacks itself. So
-// a thing is made as it is where it isn't painted, or has the fewest kinds of styles; among several
-// such places the outermost, which stays so on each way there and back. What stands in a painted
-// thing has that paint, too, and doesn't count. So each walk settles one more level, from the top.
-void scene_survey::findPlainNodes(const scene_graph* graph) {
+// A style of a whole covers those of the shapes in it, each kind by itself, but can't take away
+// what it lacks. So a thing is made as it is where it isn't painted. If that can't be told, it is
+// made as in the outermost place, which stays so on each way there and back, but without the kinds
+// of styles that another place lacks.
+void scene_survey::findPlainPlaces(const scene_graph& graph) {
   constexpr int kMostWalks = 100;  // what stands in itself, in a damaged file, may never settle
   bool isChanged = true;
   for (int i = 0; i < kMostWalks && isChanged; ++i) {
-    PlainNodes found;
-    kr::unordered_map<const scene_node*, int> depths;
-    LinkWalk(graph, [&](const scene_node& node, const Path* above) {
-      if (!canBePainted(node) || (above && keyOf(above->getNode()) == keyOf(&node))) return true;
-      const Looks looks = looksBelow(node);
-      const int depth = numAbove(above);
-      const scene_node*& plain = found[classOf(&node, false)][looks.kinds];
-      if (!plain || std::pair(looks.areAlike, depth) <
-                        std::pair(looksBelow(*plain).areAlike, depths[plain])) {
-        plain = &node;
-        depths[plain] = depth;
-      }
-      return variantOf(plainOf(&node)) == variantOf(&node);
-    }).traverse();
+    PlainPlaces found = plainPlacesBelow(graph.getRootNode());
     isChanged = false;
-    for (const auto& [form, nodes] : found) {
-      const auto before = m_plainNodes.find(form);
-      isChanged = isChanged || before == m_plainNodes.end() || before.value() != nodes;
+    for (const auto& [form, places] : found) {
+      const auto before = m_plainPlaces.find(form);
+      isChanged = isChanged || before == m_plainPlaces.end() || before.value() != places;
     }
-    m_plainNodes = std::move(found);
+    m_plainPlaces = std::move(found);
   }
+}
+
+// From the top, level by level. What stands in a painted thing has that paint, too, and doesn't
+// count, as far as the last walk has told; so each one settles one more level.
+scene_survey::PlainPlaces scene_survey::plainPlacesBelow(const scene_node* root) const {
+  PlainPlaces found;
+  std::array<kr::unordered_set<const scene_node*>, kAllStyles + 1> entered;
+  std::vector<std::pair<Place, const scene_node*>> open{{{root}, nullptr}};  // with the node above
+  for (std::size_t next = 0; next < open.size(); ++next) {
+    auto [place, above] = open[next];
+    if (!place.node || !entered[place.without].insert(place.node).second) continue;
+    if (canBePainted(*place.node) && !(above && keyOf(above) == keyOf(place.node))) {
+      addPlace(place, found[classOf(place.node, 0)]);
+      const Place plain = plainOf(place);
+      if (plain.node == place.node)
+        place = plain;
+      else if (variantOf(plain) != variantOf(place))
+        continue;
+    }
+    for (const scene_node* const child : childrenOf(*place.node))
+      open.push_back({{child, place.without}, place.node});
+  }
+  return found;
+}
+
+// Keeps only those that can't be painted on another one.
+void scene_survey::addPlace(const Place& place, std::vector<Place>& plain) const {
+  constexpr std::size_t kMostPlain = 8;  // more would take long where all shapes differ anyhow
+  for (auto known = plain.begin(); known != plain.end(); ++known) {
+    const std::optional<unsigned> here = kindsInTheWay(*known, place);
+    if (here == 0u) return;
+    const std::optional<unsigned> there = kindsInTheWay(place, *known);
+    if (!here && !there) continue;
+    const Place onKnown{known->node, known->without | here.value_or(kAllStyles)},
+        onNew{place.node, place.without | there.value_or(kAllStyles)};
+    if (here && std::popcount(onKnown.without) <= std::popcount(onNew.without)) {
+      *known = onKnown;
+    } else {
+      plain.erase(known);
+      plain.insert(plain.begin(), onNew);  // first, as it may do for others of them, too
+    }
+    return;
+  }
+  if (plain.size() < kMostPlain) plain.push_back(place);
+}
+
+// The kinds of styles that the plain place would have to lack, so that a style of the whole turns
+// it into the painted one. Nothing if none can, since the shapes differ there in other ways.
+std::optional<unsigned> scene_survey::kindsInTheWay(const Place& plain,
+                                                    const Place& painted) const {
+  const Looks before = looksBelow(plain), after = looksBelow(painted);
+  const unsigned surplus = before.kinds & ~after.kinds;
+  const bool differsWithin = classOf(plain.node, after.mixed) != classOf(painted.node, after.mixed);
+  if (differsWithin || (surplus & before.mixed)) return std::nullopt;
+  return surplus;
 }
 
 // Parts rise out of the groups around them, and are painted by themselves.
@@ -197,54 +234,65 @@ bool scene_survey::canBePainted(const scene_node& node) const {
   return typeid(node) == typeid(scene_node_part) || !looksBelow(node).hasParts;
 }
 
-const scene_node* scene_survey::plainOf(const scene_node* node) const {
-  if (!m_looksDiffer || !canBePainted(*node)) return node;
-  const Looks looks = looksBelow(*node);
-  const auto found = m_plainNodes.find(classOf(node, false));
-  if (!looks.areAlike || found == m_plainNodes.end()) return node;
-  const scene_node* plain = node;
-  int fewest = std::popcount(looks.kinds) + 1;
-  for (unsigned kinds = 0; kinds <= looks.kinds; ++kinds) {
-    const scene_node* const other = found.value()[kinds];
-    if (!other || (kinds & ~looks.kinds) || std::popcount(kinds) >= fewest) continue;
-    plain = other;
-    fewest = std::popcount(kinds);
+scene_survey::Place scene_survey::plainOf(const Place& place) const {
+  if (!m_looksDiffer || !place.node || !canBePainted(*place.node)) return place;
+  const auto found = m_plainPlaces.find(classOf(place.node, 0));
+  if (found == m_plainPlaces.end()) return place;
+  for (const Place& plain : found.value())
+    if (kindsInTheWay(plain, place) == 0u) return plain;
+  return place;
+}
+
+node_looks scene_survey::paintOf(const Place& place) const {
+  const Looks before = looksBelow(plainOf(place)), after = looksBelow(place);
+  node_looks paint{after.first};
+  for (const unsigned kind : {kPointStyles, kCurveStyles, kSurfaceStyles}) {
+    const bool isSame =
+        (before.common() & kind) && lookAlike({before.first, kind}, {after.first, kind});
+    if (!isSame) paint.kinds |= after.common() & kind;
   }
-  return plain;
+  return paint;
+}
+
+scene_survey::Looks scene_survey::looksBelow(const Place& place) const {
+  Looks looks = looksBelow(*place.node);
+  looks.kinds &= ~place.without;
+  looks.mixed &= ~place.without;
+  return looks;
 }
 
 scene_survey::Looks scene_survey::looksBelow(const scene_node& node) const {
   if (const auto known = m_looks.find(&node); known != m_looks.end()) return known.value();
   Looks looks;
   const std::vector<const scene_node*> children = childrenOf(node);
-  if (children.empty() && m_firstShapes.contains(keyOf(&node))) {
-    looks.common = &node;
-    const bool hasSurface = node.getSurfaceStyle(true) || node.getSurfaceStyle(false) ||
-                            node.getLayeredShader(true) || node.getLayeredShader(false);
-    looks.kinds =
-        (node.getPointStyle() ? 1 : 0) | (node.getCurveStyle() ? 2 : 0) | (hasSurface ? 4 : 0);
-  }
+  if (children.empty() && m_firstShapes.contains(keyOf(&node)))
+    looks = {.first = &node, .kinds = node_styles::kindsOf(node)};
   for (const scene_node* const child : children) {
     if (!child) continue;
     const Looks more = looksBelow(*child);
-    looks.kinds |= more.kinds;
     looks.hasParts |= more.hasParts || typeid(*child) == typeid(scene_node_part);
-    looks.areAlike = looks.areAlike && more.areAlike &&
-                     (!looks.common || !more.common || lookAlike(*looks.common, *more.common));
-    if (!looks.common) looks.common = more.common;
+    if (!more.first) continue;
+    if (!looks.first) looks.first = more.first;
+    looks.kinds |= more.kinds;
+    looks.mixed |= more.mixed;
+    for (const unsigned kind : {kPointStyles, kCurveStyles, kSurfaceStyles})
+      if (!lookAlike({looks.first, kind}, {more.first, kind})) looks.mixed |= kind;
   }
-  if (!looks.areAlike) looks.common = nullptr;
   m_looks.insert(&node, looks);
   return looks;
 }
 
-scene_survey::Content scene_survey::looksOf(const scene_node& shape) const {
-  return {shape.getPointStyle(),
-          shape.getCurveStyle(),
-          shape.getLayeredShader(true),
-          shape.getLayeredShader(false),
-          firstLike(shape.getSurfaceStyle(true)),
-          firstLike(shape.getSurfaceStyle(false))};
+scene_survey::Content scene_survey::looksOf(const node_looks& shape) const {
+  const scene_node& node = *shape.node;
+  Content looks(6);
+  if (shape.kinds & kPointStyles) looks[0] = node.getPointStyle();
+  if (shape.kinds & kCurveStyles) looks[1] = node.getCurveStyle();
+  if (!(shape.kinds & kSurfaceStyles)) return looks;
+  looks[2] = node.getLayeredShader(true);
+  looks[3] = node.getLayeredShader(false);
+  looks[4] = firstLike(node.getSurfaceStyle(true));
+  looks[5] = firstLike(node.getSurfaceStyle(false));
+  return looks;
 }
 
 // Styles of single faces win over a style of the whole, so instances can't differ in them.

@@ -5,10 +5,12 @@
 #include <cstdint>
 #include <map>
 #include <optional>
+#include <set>
 #include <vector>
 
 #include "kr/unordered_map.h"
 #include "modelbase/model/hash_by_place.h"
+#include "modeldefn/model/algorithms/node_looks.h"
 
 namespace krModelDefn {
 
@@ -36,15 +38,21 @@ class scene_survey {
 
   // What the nodes of one entity have in common; a node without entity stands for itself.
   static const void* keyOf(const scene_node* node);
+
+  // Where a thing stands: its node there, and the kinds of styles that it is taken to lack then.
+  struct Place {
+    const scene_node* node;
+    unsigned without = 0;
+    bool operator==(const Place&) const = default;
+  };
   // A key that nodes have in common when the same is to be seen below them: instances of one entity
   // differ where some have other colours, choose otherwise, or hide here only what others show.
-  const void* variantOf(const scene_node* node) const;
-  // The node of the same thing that a style of the whole turns into this one, so that both can show
-  // one part or item. Most often the node itself.
-  const scene_node* plainOf(const scene_node* node) const;
-  // One of the shapes below the node if all of these look alike; else null.
-  const scene_node* commonLookOf(const scene_node* node) const { return looksBelow(*node).common; }
-  bool lookAlike(const scene_node& a, const scene_node& b) const {
+  const void* variantOf(const Place& place) const;
+  // The place of the same thing that a style of the whole turns into this one, so that both can
+  // show one part or item. Most often the place itself.
+  Place plainOf(const Place& place) const;
+  node_looks paintOf(const Place& place) const;  // which does that; without kinds if none is needed
+  bool lookAlike(const node_looks& a, const node_looks& b) const {
     return looksOf(a) == looksOf(b);
   }
 
@@ -62,27 +70,33 @@ class scene_survey {
   // Nodes that are the same in some regard have the same key.
   struct Classes {
     kr::unordered_map<const scene_node*, const void*> keys;
-    std::map<Content, const scene_node*> firsts;  // each with the first node that has it
+    std::set<Content> contents;  // to which the keys point
   };
 
-  // For each form, by the kinds of styles.
-  using PlainNodes = kr::unordered_map<const void*, std::array<const scene_node*, 8>>;
+  using PlainPlaces = kr::unordered_map<const void*, std::vector<Place>>;  // of each form
 
+  // Of the shapes below a node.
   struct Looks {
-    const scene_node* common = nullptr;
-    bool areAlike = true;
+    const scene_node* first = nullptr;
+    unsigned kinds = 0;  // of styles that any of them has
+    unsigned mixed = 0;  // those in which they differ
     bool hasParts = false;
-    unsigned kinds = 0;  // a bit for each kind of style that any of them has
+    unsigned common() const { return kinds & ~mixed; }
   };
 
-  const void* classOf(const scene_node* node, bool withLooks) const;  // else of its form
-  Content contentOf(const scene_node& node, bool withLooks) const;
+  // Where only those kinds of styles count; without any, the class of the node's form.
+  const void* classOf(const scene_node* node, unsigned kinds) const;
+  Content contentOf(const scene_node& node, unsigned kinds) const;
   Looks looksBelow(const scene_node& node) const;
-  Content looksOf(const scene_node& shape) const;
+  Looks looksBelow(const Place& place) const;
+  Content looksOf(const node_looks& shape) const;
   Content faceStylesOf(const scene_node& shape) const;
   const surface_side_style* firstLike(const surface_side_style* style) const;
   void findHidden(const scene_graph* graph);
-  void findPlainNodes(const scene_graph* graph);
+  void findPlainPlaces(const scene_graph& graph);
+  PlainPlaces plainPlacesBelow(const scene_node* root) const;
+  void addPlace(const Place& place, std::vector<Place>& plain) const;
+  std::optional<unsigned> kindsInTheWay(const Place& plain, const Place& painted) const;
   bool canBePainted(const scene_node& node) const;
 
   kr::unordered_set<const scene_node*> m_hiddenNodes;    // those below visible ones
@@ -91,10 +105,10 @@ class scene_survey {
   kr::unordered_map<const void*, const scene_node_switch*> m_firstSwitches;
   kr::unordered_map<const void*, int> m_layers;
   int m_numLinks = 0;
-  bool m_looksDiffer = false, m_formsDiffer = false;  // of what has one key
-  mutable Classes m_variants, m_forms;
+  bool m_looksDiffer = false, m_formsDiffer = false;      // of what has one key
+  mutable std::array<Classes, kAllStyles + 1> m_classes;  // by the kinds of styles that count
   mutable kr::unordered_map<const scene_node*, Looks> m_looks;
-  PlainNodes m_plainNodes;
+  PlainPlaces m_plainPlaces;
   mutable kr::unordered_map<const surface_side_style*, const surface_side_style*> m_styles;
   mutable std::map<SideValues, const surface_side_style*> m_firstStyles;
 };

@@ -67,6 +67,11 @@ void ConsolidatedWorld::passSwitchTo(ARenderNode* node) const {
     m_enabled ? node->ClearFlag(kNodeConsolidationOff) : node->SetFlag(kNodeConsolidationOff);
 }
 
+bool ConsolidatedWorld::isExcluded(ISpatialNode* node) {
+  const auto* own = queryAs<ARenderNode>(node);
+  return own && (own->Flags() & kNodeNeverConsolidate);
+}
+
 bool ConsolidatedWorld::AddNode(ARenderNode* node) {
   m_statistics.reset();
   passSwitchTo(node);
@@ -78,8 +83,13 @@ bool ConsolidatedWorld::RemoveNode(ARenderNode* node) {
   return LODConsolidatedWorld::RemoveNode(node);
 }
 
+void ConsolidatedWorld::NodeAboutToChange(ISpatialNode* node, unsigned) {
+  m_wasExcluded = isExcluded(node);
+}
+
 void ConsolidatedWorld::NodeChanged(ISpatialNode* node, unsigned changes) {
-  m_statistics.reset();
+  if ((changes & (kChangeGeometry | kChangeLevel)) || isExcluded(node) != m_wasExcluded)
+    m_statistics.reset();
   passSwitchTo(queryAs<ARenderNode>(node));
   // The scene asks for the box soon. Now the matrix is still in the processor's cache.
   if (node && IChangePacket::AffectsWorldBox(changes)) node->WorldBox();
@@ -88,12 +98,15 @@ void ConsolidatedWorld::NodeChanged(ISpatialNode* node, unsigned changes) {
 
 namespace {
 
-void collectCell(BSPCell* cell, ListOfNodes& nodes) {
+// All nodes below the cell, or those that wait there to be merged with more.
+void collectCell(BSPCell* cell, ListOfNodes& nodes, bool onlyWaiting) {
   if (!cell) return;
-  for (int i = 0; i < cell->Items().Size(); ++i)
-    if (ARenderNode* node = cell->Items().At(i)) nodes.Add(node);
-  collectCell(cell->Child(0), nodes);
-  collectCell(cell->Child(1), nodes);
+  for (int i = 0; i < cell->Items().Size() && (!onlyWaiting || cell->WaitsForMerging()); ++i) {
+    ARenderNode* const node = cell->Items().At(i);
+    if (node && (!onlyWaiting || (node->Flags() & kNodeChanged))) nodes.Add(node);
+  }
+  collectCell(cell->Child(0), nodes, onlyWaiting);
+  collectCell(cell->Child(1), nodes, onlyWaiting);
 }
 
 std::uint64_t bufferBytes(IRenderGeom* geometry) {
@@ -122,8 +135,9 @@ std::uint64_t bufferBytes(ARenderNode& node) {
 }  // namespace
 
 void ConsolidatedWorld::collectNodes(ListOfNodes& nodes, bool fromStaticScene) {
-  SettleMoves();
-  if (fromStaticScene) return collectCell(queryAs<BSPCell>(StaticScene()), nodes);
+  Settle();
+  collectCell(queryAs<BSPCell>(StaticScene()), nodes, !fromStaticScene);
+  if (fromStaticScene) return;
   for (RenderNodeList* list : {&mNodes, &mOccurrences}) {
     list->Compress();
     for (int i = 0; i < list->Size(); ++i) nodes.Add(list->At(i));

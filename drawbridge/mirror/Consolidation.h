@@ -54,16 +54,19 @@ class ConsolidatedWorld : public LODConsolidatedWorld {
   void setConsolidationEnabled(bool on) { m_enabled = on; }
   // The nodes that lie in the cells, where they are merged, or those that don't.
   void collectNodes(ListOfNodes& nodes, bool fromStaticScene);
-  Statistics collectStatistics();  // walks the world only if that has changed
+  Statistics collectStatistics();  // walks the world only if they may have changed
 
   bool AddNode(ARenderNode* node) override;
   bool RemoveNode(ARenderNode* node) override;
+  void NodeAboutToChange(ISpatialNode* node, unsigned changes) override;
   void NodeChanged(ISpatialNode* node, unsigned changes) override;
 
  private:
   void passSwitchTo(ARenderNode* node) const;
+  static bool isExcluded(ISpatialNode* node);
 
   bool m_enabled = false;
+  bool m_wasExcluded = false;  // the node that is changing
   std::optional<Statistics> m_statistics;
 };
 

@@ -222,7 +222,7 @@ TEST_F(Mirror, MuchThatCameToRestIsMergedInSteps) {
         shift(2.0 * (i % kSize) / kSize - 1, 2.0 * (i / kSize) / kSize - 1));
   }
   settled();
-  for (const Ref<Node>& node : root->getChildren()) node->setDirty(Node::kDirtyAppearance);
+  for (const Ref<Node>& node : root->getChildren()) node->setDirty(Node::kDirtyIsVisible);
   std::vector<int> steps;
   for (int i = 0; i < 5; ++i) {
     EXPECT_EQ(count(frame(), kRed), kCount) << i;
@@ -232,6 +232,40 @@ TEST_F(Mirror, MuchThatCameToRestIsMergedInSteps) {
     EXPECT_EQ(worlds().isConsolidationDone(), steps.back() == kCount) << i;
   }
   EXPECT_EQ(steps, (std::vector{0, 2000, 4000, kCount, kCount}));
+}
+
+// As below a material that is dragged. What then looks like others is merged with them at rest.
+TEST_F(Mirror, WhatIsPaintedAlikeStaysMerged) {
+  const auto own = paint(u"0 1 0 1"), other = paint(u"0 0 1 1");
+  for (int i = 0; i < 16; ++i) {
+    root->insertChild(makeSquare(1 / 8.0));
+    root->getChild(i)->setMatrix(shift(i / 8.0 - 1, 0));
+    root->getChild(i)->setMaterial(i == 7  ? other
+                                   : i % 2 ? own
+                                           : root->getAppearance()->getMaterial());
+  }
+  settled();
+  const auto merged = [&] {
+    return std::ranges::count_if(root->getChildren(), [&](const Ref<Node>& node) {
+      return worlds().getRenderNode(*node)->Flags() & kNodeMerged;
+    });
+  };
+  const auto repaint = [&](const krScene::Appearance::Material& material, const IString& color) {
+    material->getParameterByName(u"color")->setValueAsString(color);
+    material->dirtyOwners();
+  };
+  EXPECT_EQ(merged(), 15);
+  repaint(own, u"0 1 1 1");
+  const Picture dragged = frame();
+  EXPECT_EQ(merged(), 15);
+  EXPECT_EQ(count(dragged, {0, 1, 1, 1}), 7 * 16);
+  EXPECT_EQ(count(dragged, kRed), 8 * 16);
+  repaint(other, u"0 1 1 1");
+  EXPECT_EQ(count(frame(), {0, 1, 1, 1}), 8 * 16);
+  EXPECT_EQ(count(settled(), {0, 1, 1, 1}), 8 * 16);
+  EXPECT_EQ(merged(), 16);
+  root->getChild(0)->setMaterial(other);
+  EXPECT_EQ(count(frame(), {0, 1, 1, 1}), 9 * 16);
 }
 
 TEST_F(Mirror, MergingStartsAndStopsWithTheDeviceMemory) {

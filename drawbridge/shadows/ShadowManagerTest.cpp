@@ -408,10 +408,8 @@ TEST_F(Shadows, CastersOfOneNameStayApartAlsoWhenMerged) {
   worlds->syncChanges();
   const auto first = addCaster(ShadowCaster::kShadowTypePCF);
   first->updateRTCasters(false);  // that would take the nodes out of the merged geometry
-  krQVR::IteratorPtr(worlds->getWorld(kDefaultWorld, 0)->GetIterator())
-      ->MoveNext()
-      ->GetIterator(kDrawingOrder)
-      ->Delete();
+  krQVR::forEachNode(worlds->getWorld(kDefaultWorld, 0), [](ARenderNode&) {},
+                     {.filter = kDrawingOrder});
   ASSERT_TRUE(block->drawn->Flags() & kNodeMerged);
   expectShadowOf(kBlock, *first);
 

@@ -196,7 +196,12 @@ enum EVertexFormat : unsigned {
   kVertexCoordinates2 = 0x20000,
 };
 
-enum ESceneFilter : int { kStoredOrder = 0, kDrawingOrder = 1, kUnsorted = 3 };
+enum ESceneFilter : int {
+  kStoredOrder = 0,
+  kDrawingOrder = 1,
+  kUnsorted = 3,
+  kDrawnOnly = 4,  // in drawing order, without the nodes that merged ones stand for
+};
 
 class ISpatialNode;
 

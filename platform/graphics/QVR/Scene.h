@@ -501,10 +501,13 @@ class TraversalState : public ARefCounted {
  public:
   static TraversalState* NewTraversalState() { return new TraversalState; }
 
-  ARenderNode* RenderNode() const { return mNode; }
+  ISpatialNode* Spatial() const { return mSpatial; }  // the node, or a cell of nodes
+  ARenderNode* RenderNode() const { return mNode; }   // null for a cell
   // The node's matrix by those of the groups above it, turned by its billboard: what it is drawn,
   // culled and picked with.
-  SharedMatrix* WorldMatrix() const { return mWorldMatrix; }
+  SharedMatrix* WorldMatrix() const {
+    return mOwnMatrix || !mNode ? mOwnMatrix.Get() : mNode->WorldMatrix();
+  }
   int ItemCount() const { return int(mItems.size()); }
   IRenderItem* Item(int i) const { return mItems[i]; }
   void AddItem(IRenderItem* item) { mItems.emplace_back(item); }
@@ -521,9 +524,9 @@ class TraversalState : public ARefCounted {
   void EnterGroup();  // the children of the node come next
   SharedMatrix* FreshMatrix();
 
-  ISpatialNode* mSpatial = nullptr;  // a node or a cell of nodes
+  ISpatialNode* mSpatial = nullptr;
   ARenderNode* mNode = nullptr;
-  AutoPtr<SharedMatrix> mWorldMatrix;
+  AutoPtr<SharedMatrix> mOwnMatrix;  // where the node is drawn with another one than its own
   std::vector<AutoPtr<IRenderItem>> mItems, mExtracted;
   int mLevels[2] = {};
   float mMeasures[2] = {1, 0};
@@ -669,24 +672,31 @@ class BSPCell : public ISpatialNode {
 
   RenderNodeList& Items() { return mItems; }
   const std::vector<AutoPtr<ARenderNode>>& MergedNodes() const { return mMerged; }
+  const std::vector<int>& Apart() const { return mApart; }
   BSPCell* Child(int i) const { return mChildren[i].get(); }  // null: not split
   void Add(ARenderNode* node);
   bool Remove(ARenderNode* node);  // also from a part
   void Changed();                  // something about its nodes
-  // Only the matrix of a node has changed. It stays until SettleMoves; false if nothing is merged.
-  bool Moved(ARenderNode& node);
-  // Where all nodes of a cell have moved as one, what they were merged to follows them. Else those
-  // that have moved are added to the list, and have to leave.
-  void SettleMoves(std::vector<AutoPtr<ARenderNode>>& leaving);
+  // Only the place or the look of a node has changed. It stays until Settle; false if nothing is
+  // merged.
+  bool ChangedInPlace(ARenderNode& node, unsigned changes);
+  // Where all nodes of a cell have moved as one, and those that were merged still look alike, what
+  // they were merged to follows them. Else those that have changed are added to the list, and have
+  // to leave.
+  void Settle(std::vector<AutoPtr<ARenderNode>>& leaving);
+  // Whether nodes that have followed could be merged with more than before. They are still marked
+  // as changed, and merged when they are sent again.
+  bool WaitsForMerging() const { return mWaitsForMerging; }
   void Clear();
-  int Count() const;  // with the nodes of the parts
+  int Count() const;     // with the nodes of the parts
+  void PrepareToDraw();  // merges its nodes, unless it has
 
  private:
   friend class LODConsolidatedWorld;
   using Places = std::unordered_map<const ARenderNode*, BSPCell*>;
   void Split();
-  void Merge();
   bool HasMovedAsOne() const;
+  bool CouldMergeMore() const;
 
   BSPCell* mParent = nullptr;
   Places* mPlaces = nullptr;      // the world's: which cell holds a node
@@ -694,7 +704,9 @@ class BSPCell : public ISpatialNode {
   RenderNodeList mItems;
   std::vector<AutoPtr<ARenderNode>> mMerged;
   std::vector<mat4<float>> mMergedAt;  // where the items were then; none if nothing was merged
-  bool mMergedValid = false, mHasMoved = false;
+  std::vector<int> mApart;             // the items that weren't merged
+  bool mMergedValid = false, mWaitsForMerging = false;
+  bool mHasMoved = false, mLooksNew = false;
   std::unique_ptr<BSPCell> mChildren[2];
   int mAxis = 0;
   double mPlane = 0;
@@ -704,7 +716,8 @@ class BSPCell : public ISpatialNode {
 
 // A world for large scenes: what doesn't change lies in cells, so that whole cells are culled.
 // Changed nodes move to a list until they are sent again. What only moves stays if its whole cell
-// does, as below a turntable.
+// does, as below a turntable, and what gets another look stays if all that it is merged with gets
+// the same, as from a material or a clip plane.
 class LODConsolidatedWorld : public AWorld {
  public:
   QVR_INTERFACE(LODConsolidatedWorld, AWorld, u"QVR.Graphics.LODConsolidatedWorld")
@@ -722,7 +735,7 @@ class LODConsolidatedWorld : public AWorld {
   ISpatialNode* StaticScene() { return &mStatic; }
 
  protected:
-  void SettleMoves();           // before the lists are read
+  void Settle();                // before the lists are read
   RenderNodeList mNodes;        // never merged
   RenderNodeList mOccurrences;  // taken out of the static scene by a change
   ListOfAgents mAgents;         // the one that chooses levels
@@ -733,7 +746,7 @@ class LODConsolidatedWorld : public AWorld {
   std::unique_ptr<BaseBucketKey> mKey;
   BSPCell::Places mPlaces;
   BSPCell mStatic;
-  bool mHasMoved = false;
+  bool mIsSettled = true;
 };
 
 // A step that runs by itself, with named arguments.

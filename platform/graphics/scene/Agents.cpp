@@ -23,7 +23,9 @@ unsigned flags(const TraversalState& state) {
 
 class DrawFilterAgent : public Simple<DrawFilterAgent> {
  public:
-  EAgentControl Visit(ADrawContext&, TraversalState* state, IWorldIterator**) override {
+  // Most nodes of a large scene are merged, and already a look at each would take half the frame.
+  EAgentControl Visit(ADrawContext&, TraversalState* state, IWorldIterator** children) override {
+    if (state->Spatial()->IsCell()) *children = state->Spatial()->GetIterator(kDrawnOnly);
     if (flags(*state) & kNodeHidden) return kSkipSubtree;
     return flags(*state) & kNodeMerged ? kSkipNode : kNextAgent;
   }

@@ -37,9 +37,13 @@ float BSPCell::msMeanWidthMinCellCapacity = 96;
 
 namespace {
 
-// The world's own bits among a node's flags: the list that it was put into last, and whether it has
-// moved within its cell. Asking the list would take a third of the time when a whole scene moves.
-constexpr unsigned kInNodes = 1u << 29, kInOccurrences = 1u << 30, kHasMoved = 1u << 31;
+// The world's own bits among a node's flags: the list that it was put into last, and what has
+// changed of it within its cell. Asking the list would take a third of the time when a whole scene
+// moves.
+constexpr unsigned kInNodes = 1u << 28, kInOccurrences = 1u << 29;
+constexpr unsigned kHasMoved = 1u << 30, kLooksNew = 1u << 31;
+
+constexpr unsigned kChangeLook = kChangeEffects | kChangeScheme | kChangeSelect | kChangeDeselect;
 
 // Cells that gave their nodes back stay until their thread walks none any more: a walk within
 // another one may have joined them.
@@ -51,10 +55,17 @@ class CellIterator : public IWorldIterator {
  public:
   void MoveFirst(vec3<float>) override { mNext = 0; }
   ISpatialNode* MoveNext() override {
-    const int items = mCell->Items().Size();
-    const int merged = mWithMerged ? int(mCell->MergedNodes().size()) : 0;
-    while (mNext < items)
-      if (ARenderNode* node = mCell->Items().At(mNext++)) return node;
+    if (mNext == 0 && mFilter != kStoredOrder) mCell->PrepareToDraw();
+    const RenderNodeList& all = mCell->Items();
+    const std::vector<int>& apart = mCell->Apart();
+    const bool isDrawnOnly = mFilter == kDrawnOnly;
+    const int items = isDrawnOnly ? int(apart.size()) : all.Size();
+    const int merged = mFilter == kStoredOrder ? 0 : int(mCell->MergedNodes().size());
+    while (mNext < items) {
+      const int i = mNext++;
+      if (!isDrawnOnly) Announce(all, i + kAhead);
+      if (ARenderNode* node = all.At(isDrawnOnly ? apart[i] : i)) return node;
+    }
     if (mNext < items + merged) return mCell->MergedNodes()[mNext++ - items].Get();
     while (mNext < items + merged + 2)
       if (BSPCell* child = mCell->Child(mNext++ - items - merged)) return child;
@@ -66,8 +77,19 @@ class CellIterator : public IWorldIterator {
   }
 
   BSPCell* mCell = nullptr;
-  bool mWithMerged = false;
+  ESceneFilter mFilter = kStoredOrder;
   int mNext = 0;
+
+ private:
+  // A walk over a large scene mostly waits for the memory of its nodes. Asked for some nodes ahead,
+  // it is there in time.
+  static constexpr int kAhead = 4;
+  static void Announce(const RenderNodeList& nodes, int i) {
+    const char* const node =
+        i < nodes.Size() ? reinterpret_cast<const char*>(nodes.At(i)) : nullptr;
+    for (std::size_t line = 0; node && line < sizeof(ARenderNode); line += 64)
+      __builtin_prefetch(node + line);
+  }
 };
 
 // The static scene, then the two lists.
@@ -135,11 +157,10 @@ void collect(BSPCell& cell, std::vector<AutoPtr<ARenderNode>>& nodes) {
 BSPCell::~BSPCell() = default;
 
 IWorldIterator* BSPCell::GetIterator(ESceneFilter filter) {
-  if (filter == kDrawingOrder && !mMergedValid) Merge();
   ++sWalkedCells;
   CellIterator* iterator = Pool<CellIterator>::Take();
   iterator->mCell = this;
-  iterator->mWithMerged = filter == kDrawingOrder;
+  iterator->mFilter = filter;
   iterator->mNext = 0;
   return iterator;
 }
@@ -151,8 +172,9 @@ void BSPCell::Changed() {
 
 // Where few nodes are left in its parts, the cell takes them back: the small cells of a large scene
 // would leave nothing to merge in the one that follows it.
-void BSPCell::Merge() {
-  mMergedValid = true;
+void BSPCell::PrepareToDraw() {
+  if (std::exchange(mMergedValid, true)) return;
+  mWaitsForMerging = false;
   if (mChildren[0] && Count() < int(msMeanWidthMinCellCapacity)) {
     std::vector<AutoPtr<ARenderNode>> nodes;
     collect(*this, nodes);
@@ -164,17 +186,22 @@ void BSPCell::Merge() {
   }
   mMerged = mergeNodes(mItems, mKey);
   mMergedAt.clear();
+  mApart.clear();
+  for (int i = 0; i < mItems.Size(); ++i)
+    if (mItems.At(i) && !(mItems.At(i)->Flags() & kNodeMerged)) mApart.push_back(i);
   if (mMerged.empty()) return;
   mMergedAt.resize(mItems.Size());
   for (int i = 0; i < mItems.Size(); ++i)
     if (ARenderNode* node = mItems.At(i)) mMergedAt[i] = placeOf(*node);
 }
 
-bool BSPCell::Moved(ARenderNode& node) {
-  if (!mMergedValid || mMergedAt.empty()) return false;
-  node.SetFlag(kHasMoved);
-  mHasMoved = true;
-  for (BSPCell* cell = this; cell; cell = cell->mParent) cell->mBoxValid = false;
+bool BSPCell::ChangedInPlace(ARenderNode& node, unsigned changes) {
+  if (!mMergedValid || mMerged.empty()) return false;
+  const bool moves = changes & kChangeMatrix, looksNew = changes & kChangeLook;
+  node.SetFlag((moves ? kHasMoved : 0) | (looksNew ? kLooksNew : 0));
+  mHasMoved |= moves;
+  mLooksNew |= looksNew;
+  for (BSPCell* cell = this; cell && moves; cell = cell->mParent) cell->mBoxValid = false;
   return true;
 }
 
@@ -202,16 +229,29 @@ bool BSPCell::HasMovedAsOne() const {
   return true;
 }
 
-void BSPCell::SettleMoves(std::vector<AutoPtr<ARenderNode>>& leaving) {
+// Whether some of what is drawn by itself looks alike by now.
+bool BSPCell::CouldMergeMore() const {
+  std::vector<ARenderNode*> apart;
+  for (const int i : mApart)
+    if (ARenderNode* node = mItems.At(i)) apart.push_back(node);
+  return couldMergeMore(mMerged, apart, *mKey);
+}
+
+void BSPCell::Settle(std::vector<AutoPtr<ARenderNode>>& leaving) {
   for (const auto& child : mChildren)
-    if (child) child->SettleMoves(leaving);
-  if (!std::exchange(mHasMoved, false)) return;
-  const bool follow = mMergedValid && HasMovedAsOne();
-  for (int i = 0; i < mItems.Size(); ++i)
-    if (ARenderNode* node = mItems.At(i); node && (node->Flags() & kHasMoved))
-      follow ? node->ClearFlag(kHasMoved | kNodeChanged) : void(leaving.emplace_back(node));
-  if (follow)
+    if (child) child->Settle(leaving);
+  const bool hasMoved = std::exchange(mHasMoved, false), looksNew = std::exchange(mLooksNew, false);
+  if (!hasMoved && !looksNew) return;
+  const bool follow =
+      mMergedValid && (!hasMoved || HasMovedAsOne()) && (!looksNew || arePartsAlike(mMerged));
+  if (follow) {
     for (ARenderNode* node : mMerged) followParts(*node);
+    if (looksNew) mWaitsForMerging = CouldMergeMore();
+  }
+  const unsigned settled = kHasMoved | kLooksNew | (mWaitsForMerging ? 0 : kNodeChanged);
+  for (int i = 0; i < mItems.Size(); ++i)
+    if (ARenderNode* node = mItems.At(i); node && (node->Flags() & (kHasMoved | kLooksNew)))
+      follow ? node->ClearFlag(settled) : void(leaving.emplace_back(node));
 }
 
 SBox3 BSPCell::WorldBox() {
@@ -285,7 +325,7 @@ void BSPCell::Clear() {
     child.reset();
   }
   if (mPlaces) mPlaces->clear();
-  mBoxValid = mHasMoved = false;
+  mBoxValid = mHasMoved = mLooksNew = false;
 }
 
 LODConsolidatedWorld::LODConsolidatedWorld(BaseBucketKey* prototype)
@@ -301,7 +341,7 @@ int LODConsolidatedWorld::Count() {
 }
 
 IWorldIterator* LODConsolidatedWorld::GetIterator(ESceneFilter filter) {
-  if (filter == kDrawingOrder) SettleMoves();
+  if (filter != kStoredOrder) Settle();
   WorldIterator* iterator = Pool<WorldIterator>::Take();
   iterator->mStatic = &mStatic;
   iterator->mLists[0] = &mNodes;
@@ -332,7 +372,7 @@ RenderNodeList* LODConsolidatedWorld::ListFor(ARenderNode& node) {
 }
 
 void LODConsolidatedWorld::Place(ARenderNode* node) {
-  node->ClearFlag(kInNodes | kInOccurrences | kHasMoved);
+  node->ClearFlag(kInNodes | kInOccurrences | kHasMoved | kLooksNew);
   RenderNodeList* const list = ListFor(*node);
   if (!list) return mStatic.Add(node);
   list->Add(node);
@@ -352,10 +392,10 @@ bool LODConsolidatedWorld::RemoveNode(ARenderNode* node) {
   return mNodes.SoftRemove(node) || mOccurrences.SoftRemove(node);
 }
 
-void LODConsolidatedWorld::SettleMoves() {
-  if (!std::exchange(mHasMoved, false)) return;
+void LODConsolidatedWorld::Settle() {
+  if (std::exchange(mIsSettled, true)) return;
   std::vector<AutoPtr<ARenderNode>> leaving;
-  mStatic.SettleMoves(leaving);
+  mStatic.Settle(leaving);
   for (ARenderNode* node : leaving)
     if (RemoveNode(node)) Place(node);
 }
@@ -367,9 +407,10 @@ void LODConsolidatedWorld::NodeChanged(ISpatialNode* changed, unsigned changes) 
   if (list && (node->Flags() & (list == &mNodes ? kInNodes : kInOccurrences))) return;
   const AutoPtr<ARenderNode> hold(node);
   const auto cell = mPlaces.find(node);
-  const bool onlyMoves = list != &mNodes && (changes & ~kChangeConsolidation) == kChangeMatrix;
-  if (onlyMoves && cell != mPlaces.end() && cell->second->Moved(*node))
-    mHasMoved = true;
+  const unsigned change = changes & ~kChangeConsolidation;
+  const bool isInPlace = list != &mNodes && change && !(change & ~(kChangeMatrix | kChangeLook));
+  if (isInPlace && cell != mPlaces.end() && cell->second->ChangedInPlace(*node, change))
+    mIsSettled = false;
   else if (!list && cell != mPlaces.end() && !IChangePacket::AffectsWorldBox(changes))
     cell->second->Changed();
   else if (RemoveNode(node))

@@ -3,40 +3,14 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <memory>
+#include <unordered_map>
+#include <utility>
 
 #include "platform/graphics/objects/Widen.h"
 
 namespace QVR::Graphics {
 namespace {
-
-class MergedNode : public GeometryNode {
- public:
-  UString* ClassName() override {
-    static UString* const name = Intern(u"ConsolidatedNode");
-    return name;
-  }
-  MergedNode(BaseBucketKey* key, ARenderNode& first) : mKey(key), mFirst(first) {
-    AddVoidAttachment(BaseBucketKey::InterfaceID(), key);
-    SetFlag(kNodeConsolidated | kNodeNeverConsolidate | kNodeNeverPicked);
-    Follow();
-  }
-  ~MergedNode() override { mKey->Delete(); }
-  void Follow() { WorldMatrix(mFirst.WorldMatrix(), true); }
-
- private:
-  BaseBucketKey* mKey;
-  ARenderNode& mFirst;
-};
-
-struct Part {
-  IRenderItem* item;
-  ARenderNode* node;
-};
-
-struct Bucket {
-  BaseBucketKey* key;
-  std::vector<Part> parts;
-};
 
 const CacheContainer* itemsOf(ARenderNode& node) {
   return node.Attributes()
@@ -44,6 +18,43 @@ const CacheContainer* itemsOf(ARenderNode& node) {
                                                     AttributeLODList::UnstylizedID(), 15)
              : nullptr;
 }
+
+// Makes sure that nodes have their items, and these the node's effect.
+class Realizer {
+ public:
+  void operator()(ARenderNode& node) {
+    IWorldIterator* children = nullptr;
+    if (!node.IsOriginal()) node.RealizeNode(*mContext, *mState, &children);
+    if (children) children->Delete();
+  }
+  const ADrawContext& Context() const { return *mContext; }
+
+ private:
+  const AutoPtr<ADrawContext> mContext{new ADrawContext(Sys::mDrawManager->VirtualDevice())};
+  const AutoPtr<TraversalState> mState{TraversalState::NewTraversalState()};
+};
+
+// One of a node's items. The node may have made them anew since they were merged.
+struct Part {
+  ARenderNode* node;
+  int index;
+
+  IRenderItem* Item() const {
+    const CacheContainer* items = itemsOf(*node);
+    return items && index < items->Count() ? items->At(index) : nullptr;
+  }
+  SimpleMesh& Mesh() const { return static_cast<SimpleMesh&>(*Item()->RenderGeometry()); }
+};
+
+struct KeyDeleter {
+  void operator()(BaseBucketKey* key) const { key->Delete(); }
+};
+using Key = std::unique_ptr<BaseBucketKey, KeyDeleter>;
+
+struct Bucket {
+  Key key;
+  std::vector<Part> parts;
+};
 
 bool canMerge(const IRenderItem& item, const ADrawContext& context) {
   auto* mesh = dynamic_cast<SimpleMesh*>(item.RenderGeometry());
@@ -60,6 +71,11 @@ bool isFlat(const mat4<float>& place) {
   };
   const double volume = std::abs(dot(cross(row(0), row(1)), row(2)));
   return !(volume > 0.01 * length(row(0)) * length(row(1)) * length(row(2)));
+}
+
+bool isMergeable(ARenderNode& node) {
+  return !(node.Flags() & (kNodeHidden | kNodeHasBillboard)) && !node.HasChildren() &&
+         !isFlat(placeOf(node));
 }
 
 // Geometries of one format, one behind the other, each moved by a matrix.
@@ -115,26 +131,65 @@ class Merger {
   int mCount = 0;
 };
 
+class MergedNode : public GeometryNode {
+ public:
+  UString* ClassName() override {
+    static UString* const name = Intern(u"ConsolidatedNode");
+    return name;
+  }
+  MergedNode(SimpleMesh* mesh, std::vector<Part> parts, BaseBucketKey& prototype)
+      : mParts(std::move(parts)), mPrototype(prototype) {
+    SetFlag(kNodeConsolidated | kNodeNeverConsolidate | kNodeNeverPicked);
+    RenderGeometry(mesh);
+    Follow();
+  }
+
+  bool AreAlike(Realizer& realize) const {
+    Key key;
+    for (const Part& part : mParts) {
+      realize(*part.node);
+      IRenderItem* const item = part.Item();
+      if (!item || !canMerge(*item, realize.Context())) return false;
+      Key other(mPrototype.GenerateKey(part.node, item));
+      if (key && !key->MatchKey(other.get())) return false;
+      key = std::move(other);
+    }
+    return true;
+  }
+
+  const Part& First() const { return mParts[0]; }
+
+  void Follow() {
+    const Part& first = First();
+    WorldMatrix(first.node->WorldMatrix(), true);
+    IRenderItem* const item = first.Item();
+    if (!item) return;  // its node is about to make others
+    mKey.reset(mPrototype.GenerateKey(first.node, item));
+    AddVoidAttachment(BaseBucketKey::InterfaceID(), mKey.get());
+    RenderItem()->EffectInst(item->EffectInst());
+    RenderItem()->ObjectID(item->ObjectID());
+    LocalGraphicScheme(first.node->LocalGraphicScheme());
+    Style(first.node->Style());
+  }
+
+ private:
+  const std::vector<Part> mParts;
+  BaseBucketKey& mPrototype;
+  Key mKey;
+};
+
 void mergeBucket(const Bucket& bucket, BaseBucketKey& prototype,
                  std::vector<AutoPtr<ARenderNode>>& merged) {
-  for (std::size_t i = 0; i < bucket.parts.size();) {
-    const Part& first = bucket.parts[i];
-    const mat4<double> toFirst = inverse(widen(placeOf(*first.node)));
-    Merger merger(static_cast<const SimpleMesh&>(*first.item->RenderGeometry()));
+  for (auto part = bucket.parts.begin(); part != bucket.parts.end();) {
+    const auto first = part;
+    const mat4<double> toFirst = inverse(widen(placeOf(*first->node)));
+    Merger merger(first->Mesh());
     do {
-      const Part& part = bucket.parts[i++];
-      auto& mesh = static_cast<SimpleMesh&>(*part.item->RenderGeometry());
-      merger.Add(mesh, widen(placeOf(*part.node)) * toFirst);
+      SimpleMesh& mesh = part->Mesh();
+      merger.Add(mesh, widen(placeOf(*part->node)) * toFirst);
       mesh.LeaveDevice();  // who still shows it by itself uploads it anew, for less than this took
-    } while (i < bucket.parts.size() && merger.HasRoomFor(static_cast<const SimpleMesh&>(
-                                            *bucket.parts[i].item->RenderGeometry())));
-    auto* node = new MergedNode(prototype.GenerateKey(first.node, first.item), *first.node);
-    node->RenderGeometry(merger.Mesh());
-    node->RenderItem()->EffectInst(first.item->EffectInst());
-    node->RenderItem()->ObjectID(first.item->ObjectID());
-    node->LocalGraphicScheme(first.node->LocalGraphicScheme());
-    node->Style(first.node->Style());
-    merged.emplace_back(node);
+    } while (++part != bucket.parts.end() && merger.HasRoomFor(part->Mesh()));
+    merged.emplace_back(new MergedNode(merger.Mesh(), {first, part}, prototype));
   }
 }
 
@@ -145,40 +200,68 @@ const mat4<float>& placeOf(ARenderNode& node) {
   return node.WorldMatrix() ? node.WorldMatrix()->mMatrix.mMatrix : identity;
 }
 
+bool arePartsAlike(const std::vector<AutoPtr<ARenderNode>>& merged) {
+  Realizer realize;
+  return std::ranges::all_of(merged, [&](const AutoPtr<ARenderNode>& node) {
+    return static_cast<const MergedNode*>(node.Get())->AreAlike(realize);
+  });
+}
+
+bool couldMergeMore(const std::vector<AutoPtr<ARenderNode>>& merged,
+                    const std::vector<ARenderNode*>& apart, BaseBucketKey& prototype) {
+  Realizer realize;
+  std::vector<Key> keys;
+  const auto isKnown = [&](ARenderNode* node, IRenderItem* item) {
+    Key key(prototype.GenerateKey(node, item));
+    const auto matches = [&](const Key& other) { return key->MatchKey(other.get()); };
+    const bool found = std::ranges::any_of(keys, matches);
+    keys.push_back(std::move(key));
+    return found;
+  };
+  for (ARenderNode* node : merged) {
+    const Part& first = static_cast<MergedNode*>(node)->First();
+    if (IRenderItem* item = first.Item(); item && isKnown(first.node, item)) return true;
+  }
+  for (ARenderNode* node : apart) {
+    if (!isMergeable(*node)) continue;
+    realize(*node);
+    const CacheContainer* items = itemsOf(*node);
+    for (int i = 0; items && i < items->Count(); ++i)
+      if (canMerge(*items->At(i), realize.Context()) && isKnown(node, items->At(i))) return true;
+  }
+  return false;
+}
+
 void followParts(ARenderNode& merged) { static_cast<MergedNode&>(merged).Follow(); }
 
 std::vector<AutoPtr<ARenderNode>> mergeNodes(const RenderNodeList& nodes,
                                              BaseBucketKey* prototype) {
   std::vector<AutoPtr<ARenderNode>> merged;
   if (!prototype || nodes.Count() == 0) return merged;
-  const AutoPtr<ADrawContext> context(new ADrawContext(Sys::mDrawManager->VirtualDevice()));
-  const AutoPtr<TraversalState> state(TraversalState::NewTraversalState());
+  Realizer realize;
   std::unordered_multimap<std::uint64_t, Bucket> buckets;
   std::vector<Bucket*> order;  // as they were met, so that equal scenes give equal pictures
   for (int i = 0; i < nodes.Size(); ++i) {
     ARenderNode* node = nodes.At(i);
     if (!node) continue;
     node->ClearFlag(kNodeMerged);
-    if ((node->Flags() & (kNodeHidden | kNodeHasBillboard)) || node->HasChildren()) continue;
-    if (isFlat(placeOf(*node))) continue;
-    IWorldIterator* children = nullptr;
-    if (!node->IsOriginal()) node->RealizeNode(*context, *state, &children);
-    if (children) children->Delete();
+    if (!isMergeable(*node)) continue;
+    realize(*node);
     const CacheContainer* items = itemsOf(*node);
     bool isWhole = items && items->Count() > 0;
-    for (int k = 0; isWhole && k < items->Count(); ++k) isWhole = canMerge(*items->At(k), *context);
+    for (int k = 0; isWhole && k < items->Count(); ++k)
+      isWhole = canMerge(*items->At(k), realize.Context());
     for (int k = 0; isWhole && k < items->Count(); ++k) {
-      BaseBucketKey* key = prototype->GenerateKey(node, items->At(k));
-      const auto [begin, end] = buckets.equal_range(key->HashCode());
-      auto same =
-          std::find_if(begin, end, [&](const auto& b) { return b.second.key->MatchKey(key); });
+      Key key(prototype->GenerateKey(node, items->At(k)));
+      const std::uint64_t hash = key->HashCode();
+      const auto [begin, end] = buckets.equal_range(hash);
+      auto same = std::find_if(begin, end,
+                               [&](const auto& b) { return b.second.key->MatchKey(key.get()); });
       if (same == end) {
-        same = buckets.insert({key->HashCode(), {key, {}}});
+        same = buckets.emplace(hash, Bucket{std::move(key), {}});
         order.push_back(&same->second);
-      } else {
-        key->Delete();
       }
-      same->second.parts.push_back({items->At(k), node});
+      same->second.parts.push_back({node, k});
     }
   }
   // A node is drawn as a whole, here or there: one that has a geometry of its own kind stays.
@@ -195,7 +278,6 @@ std::vector<AutoPtr<ARenderNode>> mergeNodes(const RenderNodeList& nodes,
   for (Bucket* bucket : order) {
     for (const Part& part : bucket->parts) part.node->SetFlag(kNodeMerged);
     mergeBucket(*bucket, *prototype, merged);
-    bucket->key->Delete();
   }
   return merged;
 }

@@ -10,7 +10,14 @@ namespace QVR::Graphics {
 // Those of the list that need not be drawn any more are marked as merged, the others as not.
 std::vector<AutoPtr<ARenderNode>> mergeNodes(const RenderNodeList& nodes, BaseBucketKey* prototype);
 
-// Moves such a node to where the first of its parts is by now, which must still live.
+// Whether the parts of each such node, which must still live, would be merged again as they are.
+bool arePartsAlike(const std::vector<AutoPtr<ARenderNode>>& merged);
+
+// Whether any of them or of the nodes that weren't merged would now be merged with another.
+bool couldMergeMore(const std::vector<AutoPtr<ARenderNode>>& merged,
+                    const std::vector<ARenderNode*>& apart, BaseBucketKey& prototype);
+
+// Moves such a node to where the first of its parts is by now, and lets it look like that.
 void followParts(ARenderNode& merged);
 
 const mat4<float>& placeOf(ARenderNode& node);

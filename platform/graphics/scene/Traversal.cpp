@@ -31,7 +31,7 @@ void TraversalState::Enter(ISpatialNode* spatial, ADrawContext& context) {
   mNode = spatial->IsCell() ? nullptr : static_cast<ARenderNode*>(spatial);
   mItems.clear();
   mExtracted.clear();
-  mWorldMatrix = mNode ? mNode->WorldMatrix() : nullptr;
+  mOwnMatrix = nullptr;
   if (!mNode) return;
   static const mat4<float> identity;
   const bool isGrouped = !mGroups.empty() && !mGroups.back().isIdentity;
@@ -40,12 +40,11 @@ void TraversalState::Enter(ISpatialNode* spatial, ADrawContext& context) {
           ? static_cast<Billboard*>(mNode->GetAttachmentVoidData(Billboard::InterfaceID()))
           : nullptr;
   if (!isGrouped && !billboard) return;
-  mat4<float> matrix = mWorldMatrix ? mWorldMatrix->mMatrix.mMatrix : identity;
+  mat4<float> matrix = mNode->WorldMatrix() ? mNode->WorldMatrix()->mMatrix.mMatrix : identity;
   if (isGrouped) matrix = matrix * mGroups.back().matrix;
   if (billboard) matrix = billboard->Apply(matrix, context);
-  SharedMatrix* own = FreshMatrix();
-  own->mMatrix = matrix;
-  mWorldMatrix = own;
+  mOwnMatrix = FreshMatrix();
+  mOwnMatrix->mMatrix = matrix;
 }
 
 void TraversalState::EnterGroup() {
@@ -112,7 +111,7 @@ void APipeline::Run(ADrawContext& context, TraversalState* state, IWorld* world)
   }
   state->mItems.clear();
   state->mExtracted.clear();
-  state->mWorldMatrix = nullptr;
+  state->mOwnMatrix = nullptr;
   state->mSpatial = state->mNode = nullptr;
   forAll([&](AAgent& agent) { agent.EndPass(context, world); });
 }

@@ -340,13 +340,15 @@ void EffectFactory::updateRTMaxAODistance(ARenderNode* node,
   constexpr double kThatOfTheViewer = 0;
   if (!manager || !appearance || !appearance->isValid()) return;
   const auto material = appearance->getMaterial();
-  const auto distance = EFWorker::isAssetType(material->getType())
-                            ? nullptr
-                            : material->getParameterByName(u"RTambientTraceDistance");
+  const auto given = EFWorker::isAssetType(material->getType())
+                         ? nullptr
+                         : material->getParameterByName(u"RTambientTraceDistance");
+  const float distance =
+      given ? given->getValueAsDoubleWithDefault(0, kThatOfTheViewer) : kThatOfTheViewer;
   QVR::Brixtel::NodeAttributes attributes;
   QVR::Brixtel::Attributes::GetNodeAttributes(node, attributes);
-  attributes.OcclusionMaxDistance(
-      distance ? distance->getValueAsDoubleWithDefault(0, kThatOfTheViewer) : kThatOfTheViewer);
+  if (attributes.OcclusionMaxDistance() == distance) return;
+  attributes.OcclusionMaxDistance(distance);
   QVR::Brixtel::Attributes::SetNodeAttributes(node, manager.get(), attributes);
 }
 

@@ -85,7 +85,9 @@ using namespace Devices;
 class APipeline;
 class ARenderNode;
 class AttributeCache;
+class BSPCell;
 class Billboard;
+class LODConsolidatedWorld;
 class TraversalState;
 
 // Bits of a render node's flags.
@@ -226,6 +228,8 @@ class ARenderNode : public ARefCounted, public ISpatialNode, public AAttachable 
   void Flags(unsigned flags) { mFlags = flags; }
   void SetFlag(unsigned bits) { mFlags |= bits; }
   void ClearFlag(unsigned bits) { mFlags &= ~bits; }
+  // What all its items are drawn with; null if only they know.
+  virtual EffectInstance* CommonEffect() const { return nullptr; }
   AttributeCache* Attributes() const { return mAttributes; }
   void Attributes(AttributeCache* attributes);
   StyleGraph* Style() const { return mStyle; }
@@ -236,7 +240,11 @@ class ARenderNode : public ARefCounted, public ISpatialNode, public AAttachable 
   void Owner(IBaseInterface* owner) { mOwner = owner; }
 
  private:
+  friend class BSPCell;
+  friend class LODConsolidatedWorld;
+
   unsigned mFlags = 0;
+  BSPCell* mCell = nullptr;  // that holds it
   SBox3 mWorldBox;
   AutoPtr<SharedMatrix> mWorldMatrix;
   AutoPtr<AttributeCache> mAttributes;
@@ -693,13 +701,12 @@ class BSPCell : public ISpatialNode {
 
  private:
   friend class LODConsolidatedWorld;
-  using Places = std::unordered_map<const ARenderNode*, BSPCell*>;
   void Split();
   bool HasMovedAsOne() const;
   bool CouldMergeMore() const;
 
   BSPCell* mParent = nullptr;
-  Places* mPlaces = nullptr;      // the world's: which cell holds a node
+  const LODConsolidatedWorld* mWorld = nullptr;
   BaseBucketKey* mKey = nullptr;  // the world's prototype
   RenderNodeList mItems;
   std::vector<AutoPtr<ARenderNode>> mMerged;
@@ -743,8 +750,8 @@ class LODConsolidatedWorld : public AWorld {
  private:
   RenderNodeList* ListFor(ARenderNode& node);  // null: in the cells
   void Place(ARenderNode* node);
+  BSPCell* CellOf(const ARenderNode& node) const;  // null if it is in none of this world
   std::unique_ptr<BaseBucketKey> mKey;
-  BSPCell::Places mPlaces;
   BSPCell mStatic;
   bool mIsSettled = true;
 };

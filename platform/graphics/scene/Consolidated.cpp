@@ -181,7 +181,7 @@ void BSPCell::PrepareToDraw() {
     for (auto& child : mChildren) sJoinedCells.push_back(std::move(child));
     for (ARenderNode* node : nodes) {
       mItems.Add(node);
-      if (mPlaces) (*mPlaces)[node] = this;
+      node->mCell = this;
     }
   }
   mMerged = mergeNodes(mItems, mKey);
@@ -277,7 +277,7 @@ void BSPCell::Add(ARenderNode* node) {
   while (cell->mChildren[0])
     cell = cell->mChildren[node->WorldBox().Center()[cell->mAxis] > cell->mPlane].get();
   if (!cell->mItems.Add(node)) return;
-  if (mPlaces) (*mPlaces)[node] = cell;
+  node->mCell = cell;
   cell->Changed();
   if (isDueForSplit(cell->mItems.Count())) cell->Split();
 }
@@ -296,7 +296,7 @@ void BSPCell::Split() {
   for (auto& child : mChildren) {
     child = std::make_unique<BSPCell>();
     child->mParent = this;
-    child->mPlaces = mPlaces;
+    child->mWorld = mWorld;
     child->mKey = mKey;
   }
   for (int i = 0; i < mItems.Size(); ++i)
@@ -309,7 +309,7 @@ void BSPCell::Split() {
 bool BSPCell::Remove(ARenderNode* node) {
   if (!mItems.Contains(node))
     return mChildren[0] && (mChildren[0]->Remove(node) || mChildren[1]->Remove(node));
-  if (mPlaces) mPlaces->erase(node);
+  node->mCell = nullptr;
   node->ClearFlag(kNodeMerged);
   Changed();
   return mItems.SoftRemove(node);
@@ -317,27 +317,29 @@ bool BSPCell::Remove(ARenderNode* node) {
 
 void BSPCell::Clear() {
   for (int i = 0; i < mItems.Size(); ++i)
-    if (ARenderNode* node = mItems.At(i)) node->ClearFlag(kNodeMerged);
+    if (ARenderNode* node = mItems.At(i)) {
+      node->ClearFlag(kNodeMerged);
+      node->mCell = nullptr;
+    }
   mMerged.clear();
   mItems.Clear();
   for (auto& child : mChildren) {
     if (child) child->Clear();
     child.reset();
   }
-  if (mPlaces) mPlaces->clear();
   mBoxValid = mHasMoved = mLooksNew = false;
 }
 
 LODConsolidatedWorld::LODConsolidatedWorld(BaseBucketKey* prototype)
     : mKey(prototype ? prototype : new BaseBucketKey) {
-  mStatic.mPlaces = &mPlaces;
+  mStatic.mWorld = this;
   mStatic.mKey = mKey.get();
   mAgents.AddAgent(Intern(u"LODAgent"));
 }
 LODConsolidatedWorld::~LODConsolidatedWorld() { LODConsolidatedWorld::Clear(); }
 
 int LODConsolidatedWorld::Count() {
-  return mNodes.Count() + mOccurrences.Count() + int(mPlaces.size());
+  return mNodes.Count() + mOccurrences.Count() + mStatic.Count();
 }
 
 IWorldIterator* LODConsolidatedWorld::GetIterator(ESceneFilter filter) {
@@ -379,16 +381,19 @@ void LODConsolidatedWorld::Place(ARenderNode* node) {
   node->SetFlag(list == &mNodes ? kInNodes : kInOccurrences);
 }
 
+BSPCell* LODConsolidatedWorld::CellOf(const ARenderNode& node) const {
+  return node.mCell && node.mCell->mWorld == this ? node.mCell : nullptr;
+}
+
 bool LODConsolidatedWorld::AddNode(ARenderNode* node) {
   const bool isHere =
-      !node || mPlaces.contains(node) || mNodes.Contains(node) || mOccurrences.Contains(node);
+      !node || CellOf(*node) || mNodes.Contains(node) || mOccurrences.Contains(node);
   if (!isHere) Place(node);
   return !isHere;
 }
 
 bool LODConsolidatedWorld::RemoveNode(ARenderNode* node) {
-  if (const auto place = mPlaces.find(node); place != mPlaces.end())
-    return place->second->Remove(node);
+  if (BSPCell* cell = node ? CellOf(*node) : nullptr) return cell->Remove(node);
   return mNodes.SoftRemove(node) || mOccurrences.SoftRemove(node);
 }
 
@@ -406,13 +411,13 @@ void LODConsolidatedWorld::NodeChanged(ISpatialNode* changed, unsigned changes) 
   const RenderNodeList* list = ListFor(*node);
   if (list && (node->Flags() & (list == &mNodes ? kInNodes : kInOccurrences))) return;
   const AutoPtr<ARenderNode> hold(node);
-  const auto cell = mPlaces.find(node);
+  BSPCell* const cell = CellOf(*node);
   const unsigned change = changes & ~kChangeConsolidation;
   const bool isInPlace = list != &mNodes && change && !(change & ~(kChangeMatrix | kChangeLook));
-  if (isInPlace && cell != mPlaces.end() && cell->second->ChangedInPlace(*node, change))
+  if (isInPlace && cell && cell->ChangedInPlace(*node, change))
     mIsSettled = false;
-  else if (!list && cell != mPlaces.end() && !IChangePacket::AffectsWorldBox(changes))
-    cell->second->Changed();
+  else if (!list && cell && !IChangePacket::AffectsWorldBox(changes))
+    cell->Changed();
   else if (RemoveNode(node))
     Place(node);
 }

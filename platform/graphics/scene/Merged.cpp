@@ -144,17 +144,16 @@ class MergedNode : public GeometryNode {
     Follow();
   }
 
+  // Items take their node's effect when they are drawn. Asking the nodes spares reading them all.
   bool AreAlike(Realizer& realize) const {
-    Key key;
-    for (const Part& part : mParts) {
-      realize(*part.node);
-      IRenderItem* const item = part.Item();
-      if (!item || !canMerge(*item, realize.Context())) return false;
-      Key other(mPrototype.GenerateKey(part.node, item));
-      if (key && !key->MatchKey(other.get())) return false;
-      key = std::move(other);
-    }
-    return true;
+    realize(*First().node);
+    IRenderItem* const item = First().Item();
+    if (!item || !canMerge(*item, realize.Context())) return false;
+    const Key key(mPrototype.GenerateKey(First().node, item));
+    return std::ranges::all_of(mParts, [&](const Part& part) {
+      return part.node->CommonEffect() == item->EffectInst() &&
+             key->MatchKey(Key(mPrototype.GenerateKey(part.node, item)).get());
+    });
   }
 
   const Part& First() const { return mParts[0]; }

@@ -87,7 +87,7 @@ Light::Light()
   m_attributes->createParameter(kDirection, Parameter::kDouble4, u"");
   m_attributes->setDirtyOwners(isClipping());
   countUsers(m_attributes, 1);
-  updateAttributesFromMatrix();
+  writePlace();
   setUseNodePivot(true);
   followParents();
 }
@@ -158,7 +158,7 @@ void Light::setLightType(LightType type) {
     if (type == kClipBoxLight && !m_attributes->hasParameter(kAxisMajor)) {  // given axes stay
       m_attributes->forceParameter(kAxisMajor, Parameter::kDouble4, u"1 0 0 1");
       m_attributes->forceParameter(kAxisMinor, Parameter::kDouble4, u"0 1 0 1");
-      updateAttributesFromMatrix();
+      writePlace();
     }
     m_attributes->forceParameter(kType, Parameter::kString, getLightTypeName());
     m_attributes->setDirtyOwners(isClipping());
@@ -285,7 +285,7 @@ Normal Light::getLightDirection() const { return Normal(readVector(kDirection));
 
 // Axes go like normals, by the columns of the inverse. Their lengths tell a clip box its size, and
 // unlike normalMatrix this doesn't turn them round in a mirrored frame.
-void Light::updateAttributesFromMatrix() {
+void Light::writePlace() {
   AffineMatrix world;
   getWorldTransform(world, true);
   const AffineMatrix inverse = world.inverse();
@@ -298,16 +298,35 @@ void Light::updateAttributesFromMatrix() {
     writeVector(kAxisMajor, axis(0));
     writeVector(kAxisMinor, axis(1));
   }
+}
+
+void Light::updateAttributesFromMatrix() {
+  writePlace();
   tellLinkedNodes();
+}
+
+// Leaves the attributes to the caller.
+void Light::setPlace(const AffineMatrix& world) {
+  m_settingMatrixFromAttributes = true;
+  setWorldTransformInclusive(world);
+  m_settingMatrixFromAttributes = false;  // also if the matrix stayed as it was
 }
 
 void Light::updateMatrixFromAttributes() {
   AffineMatrix world;
   world.translate(getLightPosition()).rotate(Normal::zAxis, getLightDirection());
   const auto self = keepAlive(this);
-  m_settingMatrixFromAttributes = true;
-  setWorldTransformInclusive(world);
-  m_settingMatrixFromAttributes = false;  // also if the matrix stayed as it was
+  setPlace(world);
+}
+
+// The attribute takes the value as it was given, which the matrix holds only rounded. All linked
+// nodes are told, which may be the whole scene, so that comes once and last.
+void Light::moveTo(const AffineMatrix& world, const IString& name, const Vector& given) {
+  const auto self = keepAlive(this);
+  setPlace(world);
+  writePlace();
+  writeVector(name, given);
+  tellLinkedNodes();
 }
 
 void Light::setLightPosition(const Point& position) {
@@ -318,10 +337,7 @@ void Light::setLightPosition(const Point& position) {
   world.getFrame(origin, x, y, z);
   if (krLinear::equivalent(origin, position, krLinear::epsilonTol)) return;
   world.setFrame(position, x, y, z);
-  const auto self = keepAlive(this);
-  setWorldTransformInclusive(world);
-  writeVector(kPosition, position.asVector());
-  tellLinkedNodes();
+  moveTo(world, kPosition, position.asVector());
 }
 
 void Light::setLightDirection(const Normal& direction) {
@@ -335,16 +351,15 @@ void Light::setLightDirection(const Normal& direction) {
   if (scale.z < 0) scale.set(scale.x, -scale.y, -scale.z);
   turned.translate(position).rotate(Normal::zAxis, direction).scale(scale.x, scale.y, scale.z);
   if (krLinear::equivalent(turned, world, kSameFrameTolerance)) return;
-  const auto self = keepAlive(this);
-  setWorldTransformInclusive(turned);
-  writeVector(kDirection, direction);
-  tellLinkedNodes();
+  moveTo(turned, kDirection, direction);
 }
 
+// A group that moves calls parentTransformDirty and also passes the flag down, which then doesn't
+// propagate.
 void Light::setDirty(int flag, bool on, bool propagate, Node* source) {
   const auto self = keepAlive(this);
-  const bool moved =
-      on && flag == kDirtyMatrix && !std::exchange(m_settingMatrixFromAttributes, false);
+  const bool moved = on && propagate && flag == kDirtyMatrix &&
+                     !std::exchange(m_settingMatrixFromAttributes, false);
   Locator::setDirty(flag, on, propagate, source);
   if (moved) updateAttributesFromMatrix();
   if (on && flag == kDirtyIsVisible) updateVisibility();

@@ -126,7 +126,11 @@ class Light : public Locator {
   static bool areAttributesValid(const Values& group);
   void unlink();
   void replaceAttributes(const Values& group);
+  void writePlace();
   void updateAttributesFromMatrix();
+  void setPlace(const krLinear::AffineMatrix& world);
+  void moveTo(const krLinear::AffineMatrix& world, const IString& name,
+              const krLinear::Vector& given);
   void updateVisibility();
   void tellLinkedNodes();
   void tellLinkedNodesOfHiding();

@@ -86,6 +86,26 @@ TEST(Light, LinkedNodesHearOfMovesOnlyWhenItClipsButAlwaysOfHiding) {
   }
 }
 
+// They may be the whole scene.
+TEST(Light, TellsTheNodesThatItClipsOnceOfEachMove) {
+  const auto light = make<Light>();
+  const auto linked = make();
+  const auto inner = groupOf({light}), root = groupOf({inner});
+  light->setLightType(Light::kClipPlaneLight);
+  linkLightToNode(*light, *linked);
+  clean(*linked);
+  std::vector<Point> heard;
+  OnDirty listener([&](Node*) { heard.push_back(light->getLightPosition()); });
+  listener.monitorDirty(*linked);
+
+  light->setLightPosition({0.1, 0, 0});
+  light->setLightDirection(Normal::xAxis);
+  light->setMatrix(shift(1));
+  clean(*root);
+  root->setMatrix(shift(1));
+  EXPECT_EQ(heard, (std::vector<Point>{{0.1, 0, 0}, {0.1, 0, 0}, {1, 0, 0}, {2, 0, 0}}));
+}
+
 TEST(Light, WorksOnlyWhileItAndAllAboveItAreShown) {
   const auto light = make<Light>(u"light");
   const auto linked = make();

@@ -20,8 +20,8 @@ void OwnedObject::dirtyOwners() {
     return;
   }
   const std::vector<Owner*> owners(m_owners.inOrder().begin(), m_owners.inOrder().end());
-  for (Owner* owner : owners)
-    if (owner && m_owners.contains(owner)) owner->onOwnedObjectDirty(this);
+  for (int i = 0; i < std::ssize(owners); ++i)
+    if (owners[i] && m_owners.contains(owners[i], i)) owners[i]->onOwnedObjectDirty(this);
 }
 
 int SynchronizableOwnedObject::getOwnerCount() const {

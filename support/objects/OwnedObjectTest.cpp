@@ -48,17 +48,25 @@ TEST(OwnedObject, KeepsOwnersInOrderThroughRandomEdits) {
 }
 
 TEST(OwnedObject, OwnersMayLeaveWhileTheyAreTold) {
-  Owned owned;
-  Caller a, b, c;
-  std::string calls;
-  a.onDirty = [&] { calls += 'a', owned.removeOwner(&a), owned.removeOwner(&b); };
-  b.onDirty = [&] { calls += 'b'; };
-  c.onDirty = [&] { calls += 'c'; };
-  for (Caller* owner : {&a, &b, &c}) owned.addOwner(owner);
-  owned.dirtyOwners();
-  owned.setDirtyOwners(false);
-  owned.dirtyOwners();
-  EXPECT_EQ(calls, "ac");
+  for (const int count : {3, 41}) {
+    Owned owned;
+    std::vector<Caller> owners(count);
+    std::vector<int> calls, expected;
+    for (int i = 0; i < count; ++i) {
+      owners[i].onDirty = [&, i] {
+        calls.push_back(i);
+        owned.removeOwner(&owners[i]);
+        if (i + 1 < count) owned.removeOwner(&owners[i + 1]);
+      };
+      owned.addOwner(&owners[i]);
+      if (i % 2 == 0) expected.push_back(i);
+    }
+    owned.setDirtyOwners(false);
+    owned.dirtyOwners();
+    owned.setDirtyOwners(true);
+    owned.dirtyOwners();
+    EXPECT_EQ(calls, expected);
+  }
 }
 
 }  // namespace

@@ -43,6 +43,10 @@ bool OwnerList::contains(Owner* owner) const {
   return std::ranges::find(m_slots, owner) != m_slots.end();
 }
 
+bool OwnerList::contains(Owner* owner, int formerPlace) const {
+  return (formerPlace < m_slots.size() && m_slots[formerPlace] == owner) || contains(owner);
+}
+
 bool OwnerList::add(Owner* owner) {
   if (contains(owner)) return false;
   if (!m_index && m_slots.size() == kLongList) {

@@ -19,6 +19,8 @@ class OwnerList {
 
   int size() const;
   bool contains(Owner* owner) const;
+  // The same, without a search if the owner still has that place.
+  bool contains(Owner* owner, int formerPlace) const;
   bool add(Owner* owner);     // false if it is there
   bool remove(Owner* owner);  // false if it isn't
   const kr::vector<Owner*>& inOrder() const;

@@ -40,8 +40,8 @@ using NodeSignal = krSupport::Signal<Node>;
 class Node : public krSupport::Owner,
              public kr::Thing,
              public krSupport::ModelObject,
-             public krSupport::PropertyHolder,
-             public krThread::Synchronizable {
+             public krThread::Synchronizable,
+             public krSupport::PropertyHolder {
  public:
   // Bits of the dirty mask. From 10 on each class of nodes numbers its own.
   enum DirtyFlag {
@@ -381,15 +381,16 @@ class Node : public krSupport::Owner,
   void sendBoundingBoxSignal();
   void sendBridgeChangedSignal();
 
-  // What walks read comes first, so that it shares cache lines.
+  // What walks and changes touch comes first, so that it shares cache lines.
   kr::Reference<ChildList> m_children;  // null without any
-  krSupport::BoundingBox m_box;
+  std::uint64_t m_dirtyMask = 0;
   Group* m_firstParent = nullptr;
   kr::vector<Group*> m_otherParents;
   mutable std::unique_ptr<Extras> m_extras;
-  krLinear::AffineMatrix m_matrix;
+  mutable kr::Reference<Appearance> m_appearance;  // made on first use
+  kr::Reference<Bridge> m_bridge;
+  kr::Reference<Node> m_original;
 
-  std::uint64_t m_dirtyMask = 0;
   Node* m_lastDirtySource = nullptr;
   int m_lastDirtyFlag = -1;
   unsigned m_visibilityMask = 1;
@@ -399,9 +400,8 @@ class Node : public krSupport::Owner,
   bool m_followsParents = false;  // or a node below does, or once did
   bool m_boxForgotten = false;    // since its computation began
 
-  mutable kr::Reference<Appearance> m_appearance;  // made on first use
-  kr::Reference<Bridge> m_bridge;
-  kr::Reference<Node> m_original;
+  krSupport::BoundingBox m_box;
+  krLinear::AffineMatrix m_matrix;
   kr::Reference<CollapseRoot> m_collapseRoot;
   krSupport::Id m_id;
   krString::IString m_label;

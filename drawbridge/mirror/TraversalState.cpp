@@ -15,20 +15,10 @@ constexpr int kEnvironmentObjectID = 0;
 }  // namespace
 
 void TraversalState::push(Node& node) {
-  const bool belowOnlyParent = top().node && node.parentCount() == 1;
   Frame& frame = m_frames.emplace_back(Frame(top()));
   frame.node = &node;
   frame.dirty |= inheritedFlagsOf(node);
   if (node.parentCount() > 1) setAllDirty();  // it may have been reached another way before
-
-  if (belowOnlyParent) {
-    krLinear::AffineMatrix local;
-    node.getMatrix(local);
-    frame.world.preMult(local);
-    if (node.hasNamedMatrices()) node.adjustMatrixByNamed(frame.world);
-  } else {
-    node.getWorldTransform(frame.world, true);
-  }
 
   frame.visible = frame.visible && node.isDisplayed() && !node.getIsDeleted();
   frame.selected |= node.hasProperty(Node::kSelected);
@@ -38,10 +28,30 @@ void TraversalState::push(Node& node) {
   if (node.hasProperty(Node::kEnvironment)) frame.objectId = kEnvironmentObjectID;
 }
 
+void TraversalState::pop() {
+  m_frames.pop_back();
+  if (m_worldTransforms.size() > m_frames.size()) m_worldTransforms.pop_back();
+}
+
 void TraversalState::pushTransform(const krLinear::AffineMatrix& first) {
-  Frame& frame = m_frames.emplace_back(Frame(top()));
-  frame.world.preMult(first);
-  frame.dirty |= 1u << Node::kDirtyMatrix;
+  m_worldTransforms.push_back(first * getWorldTransform());
+  m_frames.emplace_back(Frame(top())).dirty |= 1u << Node::kDirtyMatrix;
+}
+
+const krLinear::AffineMatrix& TraversalState::getWorldTransform() const {
+  while (m_worldTransforms.size() < m_frames.size()) {
+    const Node& node = *m_frames[m_worldTransforms.size()].node;
+    krLinear::AffineMatrix world;
+    if (!m_worldTransforms.empty() && node.parentCount() == 1) {
+      node.getMatrix(world);
+      world *= m_worldTransforms.back();
+      if (node.hasNamedMatrices()) node.adjustMatrixByNamed(world);
+    } else {
+      node.getWorldTransform(world, true);
+    }
+    m_worldTransforms.push_back(world);
+  }
+  return m_worldTransforms.empty() ? krLinear::AffineMatrix::Identity : m_worldTransforms.back();
 }
 
 void TraversalState::setAllDirty() {

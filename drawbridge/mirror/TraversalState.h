@@ -13,8 +13,8 @@ namespace krDrawBridge {
 class TraversalState {
  public:
   void push(krScene::Node& node);
-  void pop() { m_frames.pop_back(); }
-  void reset() { m_frames.clear(); }
+  void pop();
+  void reset() { m_frames.clear(), m_worldTransforms.clear(); }
   void pushTransform(const krLinear::AffineMatrix& first);  // counts as a move
   void popTransform() { pop(); }
 
@@ -29,12 +29,13 @@ class TraversalState {
   // Those that a node has itself, as bits. With any of them its next visit changes its render node.
   static unsigned inheritedFlagsOf(const krScene::Node& node);
 
-  const krLinear::AffineMatrix& getWorldTransform() const { return top().world; }
+  const krLinear::AffineMatrix& getWorldTransform() const;  // good until the next push or pop
   bool isVisible() const { return top().visible; }
   bool isSelected() const { return top().selected; }
   bool isHighlighted() const { return top().highlighted; }
   bool isAffected() const { return top().affected; }
   int getObjectID() const { return top().objectId; }
+  bool hasAppearance() const { return top().appearanceOwner; }
   kr::Reference<krScene::Appearance> getAppearance() const;  // the nearest valid one, or null
 
   krScene::LodGroup* getLodGroup() const;  // null outside one
@@ -46,7 +47,6 @@ class TraversalState {
   struct Frame {
     krScene::Node* node = nullptr;
     const krScene::Node* appearanceOwner = nullptr;
-    krLinear::AffineMatrix world;
     unsigned dirty = 0;
     int objectId = kNoObjectID;
     bool visible = true, selected = false, highlighted = false, affected = false;
@@ -56,6 +56,8 @@ class TraversalState {
 
   Frame m_aboveRoot;  // apart, so that an update with nothing to visit takes no memory
   std::vector<Frame> m_frames;
+  // Of the first frames, as far down as one was asked for: most changes leave all places alone.
+  mutable std::vector<krLinear::AffineMatrix> m_worldTransforms;
 };
 
 }  // namespace krDrawBridge

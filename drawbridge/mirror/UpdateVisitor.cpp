@@ -166,7 +166,7 @@ UpdateVisitor::BridgeRef UpdateVisitor::findBridge(Node& node) {
   if (!bridge) return nullptr;
   if (bridge->isOutdated()) m_state.setAllDirty();
   if (m_state.isDirty(Node::kDirtyAppearance) && bridge->hasAppearance() &&
-      !m_state.getAppearance()) {
+      !m_state.hasAppearance()) {
     node.setBridge(nullptr);
     return nullptr;
   }
@@ -189,8 +189,7 @@ void UpdateVisitor::finishNode(Node& node, QVRBridge* bridge, PacketRef packet) 
     if (m_state.isDirty(Node::kDirtyMatrix)) updateMatrix(*packet);
     if (m_state.isDirty(Node::kDirtyIsVisible)) updateVisibility(*packet, manager);
     if (auto* own = queryAs<NodeChangePacket>(packet)) updateNodeState(node, *own, &manager);
-    if (m_state.isDirty(Node::kDirtyAppearance))
-      bridge->setHasAppearance(m_state.getAppearance() != nullptr);
+    if (m_state.isDirty(Node::kDirtyAppearance)) bridge->setHasAppearance(m_state.hasAppearance());
     bridge->setOutdated(false);
 
     if (IChangePacket::AffectsWorldBox(packet->Changes())) node.dirtyBoundingBox(true, true);
@@ -313,7 +312,7 @@ void UpdateVisitor::apply(LodGroup& group) {
 }
 
 void UpdateVisitor::updateOnlyLevel(LodGroup& group, bool isNew, MeshNodeChangePacket& packet) {
-  auto* mesh = dynamic_cast<MeshGeometry*>(group.getChild(0).get());
+  auto* mesh = dynamic_cast<MeshGeometry*>(group.getChildren()[0].get());
   const bool isAnother = isNew || group.isDirty(Node::kDirtyChildren);
   const bool isStale = (mesh && mesh->getState() != MeshGeometry::kCompiled) ||
                        group.isDirty(LodGroup::kDirtyLodPreload) ||
@@ -460,7 +459,7 @@ void UpdateVisitor::apply(krScene::RpcGeometry& rpc) {
   if (!bridge) return finishNode(rpc, nullptr);
 
   auto* packet = new RPCNodeChangePacket(bridge->getRenderNode());
-  if (m_state.isDirty(Node::kDirtyAppearance) && !m_state.getAppearance())
+  if (m_state.isDirty(Node::kDirtyAppearance) && !m_state.hasAppearance())
     updateRPCAppearance(*packet, rpc.getAppearance());
   finishNode(rpc, bridge.get(), packet);
 }

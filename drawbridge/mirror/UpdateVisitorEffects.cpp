@@ -106,11 +106,11 @@ void UpdateVisitor::updateNodeState(const Node& node, NodeChangePacket& packet,
   if (auto* line = appearance ? queryAs<LineNodeChangePacket>(&packet) : nullptr) {
     updateStroke(node, *appearance->getMaterial(), *line);
   } else if (appearance && queryAs<RenderNode>(packet.Node())) {
-    const bool isTraced =
-        m_worlds.getObjectManager(node)->isRayTracing() || node.hasProperty(Node::kUnderlay);
-    m_effects->createsRayTracingMaterial(m_rtUpdateMode && isTraced);
+    const bool isTraced = m_rtUpdateMode && (m_worlds.getObjectManager(node)->isRayTracing() ||
+                                             node.hasProperty(Node::kUnderlay));
+    m_effects->createsRayTracingMaterial(isTraced);
     updateAppearance(node, packet, appearance);
-    if (!node.hasProperty(Node::kEnvironment))
+    if (isTraced && !node.hasProperty(Node::kEnvironment))
       m_effects->updateRTMaxAODistance(packet.Node(), manager, appearance);
     m_effects->createsRayTracingMaterial(false);
   }

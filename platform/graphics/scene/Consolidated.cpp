@@ -63,8 +63,7 @@ class CellIterator : public IWorldIterator {
     const int merged = mFilter == kStoredOrder ? 0 : int(mCell->MergedNodes().size());
     while (mNext < items) {
       const int i = mNext++;
-      if (!isDrawnOnly) Announce(all, i + kAhead);
-      if (ARenderNode* node = all.At(isDrawnOnly ? apart[i] : i)) return node;
+      if (ARenderNode* node = isDrawnOnly ? all.At(apart[i]) : all.Meet(i)) return node;
     }
     if (mNext < items + merged) return mCell->MergedNodes()[mNext++ - items].Get();
     while (mNext < items + merged + 2)
@@ -79,17 +78,6 @@ class CellIterator : public IWorldIterator {
   BSPCell* mCell = nullptr;
   ESceneFilter mFilter = kStoredOrder;
   int mNext = 0;
-
- private:
-  // A walk over a large scene mostly waits for the memory of its nodes. Asked for some nodes ahead,
-  // it is there in time.
-  static constexpr int kAhead = 4;
-  static void Announce(const RenderNodeList& nodes, int i) {
-    const char* const node =
-        i < nodes.Size() ? reinterpret_cast<const char*>(nodes.At(i)) : nullptr;
-    for (std::size_t line = 0; node && line < sizeof(ARenderNode); line += 64)
-      __builtin_prefetch(node + line);
-  }
 };
 
 // The static scene, then the two lists.
@@ -100,7 +88,7 @@ class WorldIterator : public IWorldIterator {
     if (mPart == 0 && mPart++ == 0 && mStatic->HasChildren()) return mStatic;
     for (; mPart <= 2; ++mPart, mNext = 0)
       while (mNext < mLists[mPart - 1]->Size())
-        if (ARenderNode* node = mLists[mPart - 1]->At(mNext++)) return node;
+        if (ARenderNode* node = mLists[mPart - 1]->Meet(mNext++)) return node;
     return nullptr;
   }
   void Delete() override { Pool<WorldIterator>::GiveBack(this); }

@@ -36,6 +36,15 @@ void RenderNodeList::Compress() {
   for (int i = 0; i < Size(); ++i) mPlaces[mNodes[i]] = i;
 }
 
+ARenderNode* RenderNodeList::Meet(int i) const {
+  constexpr int kAhead = 4;
+  const char* const node =
+      i + kAhead < Size() ? reinterpret_cast<const char*>(At(i + kAhead)) : nullptr;
+  for (std::size_t line = 0; node && line < sizeof(ARenderNode); line += 64)
+    __builtin_prefetch(node + line);
+  return At(i);
+}
+
 void RenderNodeList::Clear() {
   mPlaces.clear();
   mNodes.clear();
@@ -48,7 +57,7 @@ class ListIterator : public IWorldIterator {
   void MoveFirst(vec3<float>) override { mNext = 0; }
   ISpatialNode* MoveNext() override {
     while (mNext < mList->Size())
-      if (ARenderNode* node = mList->At(mNext++)) return node;
+      if (ARenderNode* node = mList->Meet(mNext++)) return node;
     return nullptr;
   }
   void Delete() override { Pool<ListIterator>::GiveBack(this); }

@@ -432,9 +432,7 @@ class RenderNodeList {
   int Count() const { return int(mPlaces.size()); }
   int Size() const { return int(mNodes.size()); }     // with holes
   ARenderNode* At(int i) const { return mNodes[i]; }  // null for a hole
-  // The same for who goes from one to the next. In a large scene that mostly waits for the memory
-  // of the nodes; asked for some nodes ahead, it is there in time.
-  ARenderNode* Meet(int i) const;
+  ARenderNode* Meet(int i) const;                     // the same, quicker for all in turn
   void Clear();
 
  private:

@@ -205,9 +205,10 @@ bool BSPCell::HasMovedAsOne() const {
   const mat4<double> motion = inverse(widen(then0)) * widen(now0);
   const float reach = std::max(largest(then0, 12, 15), largest(now0, 12, 15));
   for (int i = 0; i < mItems.Size(); ++i) {
-    if (!mItems.At(i)) continue;
-    if (!(mItems.At(i)->Flags() & kHasMoved)) return false;
-    const mat4<float>&then = mMergedAt[i], &now = placeOf(*mItems.At(i));
+    ARenderNode* const node = mItems.Meet(i);
+    if (!node) continue;
+    if (!(node->Flags() & kHasMoved)) return false;
+    const mat4<float>&then = mMergedAt[i], &now = placeOf(*node);
     const mat4<double> expected = widen(then) * motion;
     const float turn = largest(now, 0, 12);
     const float shift = std::max({reach, largest(then, 12, 15), largest(now, 12, 15)});
@@ -238,7 +239,7 @@ void BSPCell::Settle(std::vector<AutoPtr<ARenderNode>>& leaving) {
   }
   const unsigned settled = kHasMoved | kLooksNew | (mWaitsForMerging ? 0 : kNodeChanged);
   for (int i = 0; i < mItems.Size(); ++i)
-    if (ARenderNode* node = mItems.At(i); node && (node->Flags() & (kHasMoved | kLooksNew)))
+    if (ARenderNode* node = mItems.Meet(i); node && (node->Flags() & (kHasMoved | kLooksNew)))
       follow ? node->ClearFlag(settled) : void(leaving.emplace_back(node));
 }
 
@@ -246,7 +247,7 @@ SBox3 BSPCell::WorldBox() {
   if (mBoxValid) return mBox;
   mBox = {};
   for (int i = 0; i < mItems.Size(); ++i)
-    if (ARenderNode* node = mItems.At(i)) mBox.IncludeBox(node->WorldBox());
+    if (ARenderNode* node = mItems.Meet(i)) mBox.IncludeBox(node->WorldBox());
   for (const auto& child : mChildren)
     if (child) mBox.IncludeBox(child->WorldBox());
   mBoxValid = true;

@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "platform/graphics/objects/Widen.h"
+#include "platform/graphics/scene/Fetch.h"
 
 namespace QVR::Graphics {
 namespace {
@@ -150,10 +151,13 @@ class MergedNode : public GeometryNode {
     IRenderItem* const item = First().Item();
     if (!item || !canMerge(*item, realize.Context())) return false;
     const Key key(mPrototype.GenerateKey(First().node, item));
-    return std::ranges::all_of(mParts, [&](const Part& part) {
-      return part.node->CommonEffect() == item->EffectInst() &&
-             key->MatchKey(Key(mPrototype.GenerateKey(part.node, item)).get());
-    });
+    for (std::size_t i = 0; i < mParts.size(); ++i) {
+      fetch(i + kNodesAhead < mParts.size() ? mParts[i + kNodesAhead].node : nullptr);
+      ARenderNode* const node = mParts[i].node;
+      if (node->CommonEffect() != item->EffectInst()) return false;
+      if (!key->MatchKey(Key(mPrototype.GenerateKey(node, item)).get())) return false;
+    }
+    return true;
   }
 
   const Part& First() const { return mParts[0]; }

@@ -1,4 +1,5 @@
 // The lists of nodes and worlds of QVR/Scene.h.
+#include "platform/graphics/scene/Fetch.h"
 #include "platform/graphics/scene/Pool.h"
 
 namespace QVR::Graphics {
@@ -37,11 +38,7 @@ void RenderNodeList::Compress() {
 }
 
 ARenderNode* RenderNodeList::Meet(int i) const {
-  constexpr int kAhead = 4;
-  const char* const node =
-      i + kAhead < Size() ? reinterpret_cast<const char*>(At(i + kAhead)) : nullptr;
-  for (std::size_t line = 0; node && line < sizeof(ARenderNode); line += 64)
-    __builtin_prefetch(node + line);
+  fetch(i + kNodesAhead < Size() ? At(i + kNodesAhead) : nullptr);
   return At(i);
 }
 

@@ -231,7 +231,7 @@ TEST_F(Mirror, MuchThatCameToRestIsMergedInSteps) {
     }));
     EXPECT_EQ(worlds().isConsolidationDone(), steps.back() == kCount) << i;
   }
-  EXPECT_EQ(steps, (std::vector{0, 2000, 4000, kCount, kCount}));
+  EXPECT_EQ(steps, (std::vector{0, 0, 2000, 4000, kCount}));
 }
 
 // As below a material that is dragged. What then looks like others is merged with them at rest.

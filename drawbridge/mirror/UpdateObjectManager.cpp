@@ -35,6 +35,7 @@ void UpdateObjectManager::markPackets() {
     if (World()->IsConsolidated() && (changes & kChangeGeometry)) ++m_newGeometryCount;
     if (changes == kChangeConsolidation) return;
     m_consolidationUpToDate = false;
+    ++m_changedCount;
     if (changes & kChangeConsolidation) return;
     const bool leaves = !tracing || (changes & kChangeMatrix);
     packet.Changes(changes | (leaves ? kChangeConsolidation : kChangeOther));
@@ -47,18 +48,20 @@ bool UpdateObjectManager::isConsolidationPending(bool force) {
 }
 
 // Merging a whole scene takes seconds, so each frame does a quarter of it. What waits is drawn by
-// itself until then.
+// itself until then. Where much has just changed, it is likely to change again, and all of it
+// waits.
 void UpdateObjectManager::resendConsolidation(bool consolidate, bool atOnce) {
   constexpr int kPacketsInBatch = 64, kQuicklyMerged = 2000;
   ListOfNodes nodes;
   auto* world = queryAs<ConsolidatedWorld>(World());
+  const bool inSteps = world && consolidate && !atOnce;
+  if (std::exchange(m_changedCount, 0) > kQuicklyMerged && inSteps) return;
   if (world) {
     world->setConsolidationEnabled(consolidate);
     world->collectNodes(nodes, !consolidate);
   } else if (const krQVR::IteratorPtr all{World()->GetIterator()}) {
     while (auto* node = queryAs<ARenderNode>(all->MoveNext())) nodes.Add(node);
   }
-  const bool inSteps = world && consolidate && !atOnce;
   int left = inSteps ? std::max(world->Count() / 4, kQuicklyMerged) : 0;
   bool isComplete = true;
   for (ARenderNode* node : nodes) {

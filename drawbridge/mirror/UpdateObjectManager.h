@@ -40,6 +40,7 @@ class UpdateObjectManager : public StandardObjectManager, public kr::Thing {
 
   bool m_consolidationUpToDate = false;
   int m_newGeometryCount = 0;
+  int m_changedCount = 0;  // of nodes, since merging was last thought of
   RenderNodeList m_unlinked;
 };
 

@@ -101,10 +101,9 @@ namespace {
 // All nodes below the cell, or those that wait there to be merged with more.
 void collectCell(BSPCell* cell, ListOfNodes& nodes, bool onlyWaiting) {
   if (!cell) return;
-  for (int i = 0; i < cell->Items().Size() && (!onlyWaiting || cell->WaitsForMerging()); ++i) {
-    ARenderNode* const node = cell->Items().At(i);
-    if (node && (!onlyWaiting || (node->Flags() & kNodeChanged))) nodes.Add(node);
-  }
+  if (!onlyWaiting || cell->WaitsForMerging())
+    for (ARenderNode* node : cell->Items())
+      if (node && (!onlyWaiting || (node->Flags() & kNodeChanged))) nodes.Add(node);
   collectCell(cell->Child(0), nodes, onlyWaiting);
   collectCell(cell->Child(1), nodes, onlyWaiting);
 }

@@ -244,6 +244,7 @@ class ARenderNode : public ARefCounted, public ISpatialNode, public AAttachable 
   friend class LODConsolidatedWorld;
 
   unsigned mFlags = 0;
+  int mPlace = 0;            // in the cell
   BSPCell* mCell = nullptr;  // that holds it
   SBox3 mWorldBox;
   AutoPtr<SharedMatrix> mWorldMatrix;
@@ -679,12 +680,12 @@ class BSPCell : public ISpatialNode {
   IWorldIterator* GetIterator(ESceneFilter filter) override;
   using ISpatialNode::GetIterator;
 
-  RenderNodeList& Items() { return mItems; }
+  const std::vector<AutoPtr<ARenderNode>>& Items() const { return mItems; }  // with holes
   const std::vector<AutoPtr<ARenderNode>>& MergedNodes() const { return mMerged; }
   const std::vector<int>& Apart() const { return mApart; }
   BSPCell* Child(int i) const { return mChildren[i].get(); }  // null: not split
   void Add(ARenderNode* node);
-  bool Remove(ARenderNode* node);  // also from a part
+  void Remove(ARenderNode* node);  // which it holds itself
   void Changed();                  // something about its nodes
   // Only the place or the look of a node has changed. It stays until Settle; false if nothing is
   // merged.
@@ -702,19 +703,30 @@ class BSPCell : public ISpatialNode {
 
  private:
   friend class LODConsolidatedWorld;
+  struct Place {
+    mat4<float> matrix;
+    int motion = 0;  // the last that the node took part in
+  };
+  void Hold(ARenderNode* node);
   void Split();
-  bool HasMovedAsOne() const;
+  void FollowMotion(ARenderNode& node);
   bool CouldMergeMore() const;
 
   BSPCell* mParent = nullptr;
   const LODConsolidatedWorld* mWorld = nullptr;
   BaseBucketKey* mKey = nullptr;  // the world's prototype
-  RenderNodeList mItems;
+  std::vector<AutoPtr<ARenderNode>> mItems;
+  int mCount = 0;  // without the holes
   std::vector<AutoPtr<ARenderNode>> mMerged;
-  std::vector<mat4<float>> mMergedAt;  // where the items were then; none if nothing was merged
-  std::vector<int> mApart;             // the items that weren't merged
+  std::vector<Place> mMergedAt;  // where the items were then; none if nothing was merged
+  std::vector<int> mApart;       // the items that weren't merged
   bool mMergedValid = false, mWaitsForMerging = false;
-  bool mHasMoved = false, mLooksNew = false;
+  bool mHasChanged = false, mLooksNew = false;  // since Settle
+  // The motion that the nodes make, and how many have by now.
+  mat4<double> mMotion;
+  float mReach = 0;  // the farthest that its first node was from the origin
+  int mMotionNumber = 0, mMovedCount = 0;
+  bool mMovesAsOne = false;
   std::unique_ptr<BSPCell> mChildren[2];
   int mAxis = 0;
   double mPlane = 0;

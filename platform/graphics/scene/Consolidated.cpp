@@ -3,6 +3,7 @@
 #include <optional>
 
 #include "platform/graphics/objects/Widen.h"
+#include "platform/graphics/scene/Fetch.h"
 #include "platform/graphics/scene/Merged.h"
 #include "platform/graphics/scene/Pool.h"
 
@@ -37,11 +38,9 @@ float BSPCell::msMeanWidthMinCellCapacity = 96;
 
 namespace {
 
-// The world's own bits among a node's flags: the list that it was put into last, and what has
-// changed of it within its cell. Asking the list would take a third of the time when a whole scene
-// moves.
-constexpr unsigned kInNodes = 1u << 28, kInOccurrences = 1u << 29;
-constexpr unsigned kHasMoved = 1u << 30, kLooksNew = 1u << 31;
+// The world's own bits among a node's flags: the list that it was put into last, as asking the list
+// would take a third of the time when a whole scene moves, and whether it has changed in its cell.
+constexpr unsigned kInNodes = 1u << 29, kInOccurrences = 1u << 30, kChangedInPlace = 1u << 31;
 
 constexpr unsigned kChangeLook = kChangeEffects | kChangeScheme | kChangeSelect | kChangeDeselect;
 
@@ -56,14 +55,14 @@ class CellIterator : public IWorldIterator {
   void MoveFirst(vec3<float>) override { mNext = 0; }
   ISpatialNode* MoveNext() override {
     if (mNext == 0 && mFilter != kStoredOrder) mCell->PrepareToDraw();
-    const RenderNodeList& all = mCell->Items();
+    const std::vector<AutoPtr<ARenderNode>>& all = mCell->Items();
     const std::vector<int>& apart = mCell->Apart();
     const bool isDrawnOnly = mFilter == kDrawnOnly;
-    const int items = isDrawnOnly ? int(apart.size()) : all.Size();
+    const int items = isDrawnOnly ? int(apart.size()) : int(all.size());
     const int merged = mFilter == kStoredOrder ? 0 : int(mCell->MergedNodes().size());
     while (mNext < items) {
       const int i = mNext++;
-      if (ARenderNode* node = isDrawnOnly ? all.At(apart[i]) : all.Meet(i)) return node;
+      if (ARenderNode* node = isDrawnOnly ? all[apart[i]].Get() : meet(all, i)) return node;
     }
     if (mNext < items + merged) return mCell->MergedNodes()[mNext++ - items].Get();
     while (mNext < items + merged + 2)
@@ -109,11 +108,11 @@ bool isDueForSplit(int count) {
 // Where to part the nodes along an axis: at the median of the centres of their boxes, or where
 // those that agree with it begin or end. Nothing if that parts off few: it would make a deep tree
 // of tiny cells.
-std::optional<double> findPlane(const RenderNodeList& nodes, int axis) {
+std::optional<double> findPlane(const std::vector<AutoPtr<ARenderNode>>& nodes, int axis) {
   constexpr int kSmallestShare = 8;
   std::vector<double> centers;
-  for (int i = 0; i < nodes.Size(); ++i)
-    if (ARenderNode* node = nodes.At(i)) centers.push_back(node->WorldBox().Center()[axis]);
+  for (ARenderNode* node : nodes)
+    if (node) centers.push_back(node->WorldBox().Center()[axis]);
   const auto half = centers.begin() + std::ptrdiff_t(centers.size() / 2);
   std::nth_element(centers.begin(), half, centers.end());
   const double median = *half;
@@ -134,8 +133,8 @@ float largest(const mat4<float>& place, int begin, int end) {
 }
 
 void collect(BSPCell& cell, std::vector<AutoPtr<ARenderNode>>& nodes) {
-  for (int i = 0; i < cell.Items().Size(); ++i)
-    if (ARenderNode* node = cell.Items().At(i)) nodes.emplace_back(node);
+  for (ARenderNode* node : cell.Items())
+    if (node) nodes.emplace_back(node);
   for (const int i : {0, 1})
     if (BSPCell* child = cell.Child(i)) collect(*child, nodes);
 }
@@ -167,87 +166,86 @@ void BSPCell::PrepareToDraw() {
     std::vector<AutoPtr<ARenderNode>> nodes;
     collect(*this, nodes);
     for (auto& child : mChildren) sJoinedCells.push_back(std::move(child));
-    for (ARenderNode* node : nodes) {
-      mItems.Add(node);
-      node->mCell = this;
-    }
+    for (ARenderNode* node : nodes) Hold(node);
   }
   mMerged = mergeNodes(mItems, mKey);
   mMergedAt.clear();
   mApart.clear();
-  for (int i = 0; i < mItems.Size(); ++i)
-    if (mItems.At(i) && !(mItems.At(i)->Flags() & kNodeMerged)) mApart.push_back(i);
+  for (int i = 0; i < int(mItems.size()); ++i)
+    if (mItems[i] && !(mItems[i]->Flags() & kNodeMerged)) mApart.push_back(i);
   if (mMerged.empty()) return;
-  mMergedAt.resize(mItems.Size());
-  for (int i = 0; i < mItems.Size(); ++i)
-    if (ARenderNode* node = mItems.At(i)) mMergedAt[i] = placeOf(*node);
+  mMergedAt.resize(mItems.size());
+  for (std::size_t i = 0; i < mItems.size(); ++i)
+    if (mItems[i]) mMergedAt[i] = {placeOf(*mItems[i])};
 }
 
 bool BSPCell::ChangedInPlace(ARenderNode& node, unsigned changes) {
   if (!mMergedValid || mMerged.empty()) return false;
-  const bool moves = changes & kChangeMatrix, looksNew = changes & kChangeLook;
-  node.SetFlag((moves ? kHasMoved : 0) | (looksNew ? kLooksNew : 0));
-  mHasMoved |= moves;
-  mLooksNew |= looksNew;
-  for (BSPCell* cell = this; cell && moves; cell = cell->mParent) cell->mBoxValid = false;
+  node.SetFlag(kChangedInPlace);
+  mLooksNew |= bool(changes & kChangeLook);
+  if (changes & kChangeMatrix) {
+    FollowMotion(node);
+    for (BSPCell* cell = this; cell; cell = cell->mParent) cell->mBoxValid = false;
+  }
+  mHasChanged = true;
   return true;
 }
 
-// Whether all nodes have moved, and one motion takes them from where they were merged to where they
-// are now.
-bool BSPCell::HasMovedAsOne() const {
+// Tells whether one motion takes all nodes from where they were merged to where they are now. Each
+// is compared as it moves, while its matrix is still in the processor's cache. The first of an
+// update sets the motion: when a node comes again, the next update has begun.
+void BSPCell::FollowMotion(ARenderNode& node) {
   constexpr double kRounding = 4e-7;  // of four matrices in single precision
-  int first = 0;
-  while (first < mItems.Size() && !(mItems.At(first) && mItems.At(first)->Flags() & kNodeMerged))
-    ++first;
-  if (first == mItems.Size()) return false;
-  const mat4<float>&then0 = mMergedAt[first], &now0 = placeOf(*mItems.At(first));
-  const mat4<double> motion = inverse(widen(then0)) * widen(now0);
-  const float reach = std::max(largest(then0, 12, 15), largest(now0, 12, 15));
-  for (int i = 0; i < mItems.Size(); ++i) {
-    ARenderNode* const node = mItems.Meet(i);
-    if (!node) continue;
-    if (!(node->Flags() & kHasMoved)) return false;
-    const mat4<float>&then = mMergedAt[i], &now = placeOf(*node);
-    const mat4<double> expected = widen(then) * motion;
-    const float turn = largest(now, 0, 12);
-    const float shift = std::max({reach, largest(then, 12, 15), largest(now, 12, 15)});
-    for (int k = 0; k < 15; ++k)
-      if (!(std::abs(expected[k] - now[k]) <= kRounding * (k < 12 ? turn : shift))) return false;
+  Place& place = mMergedAt[node.mPlace];
+  const mat4<float>&then = place.matrix, &now = placeOf(node);
+  const float shift = std::max(largest(then, 12, 15), largest(now, 12, 15));
+  if (mMovedCount == 0 || place.motion == mMotionNumber) {
+    ++mMotionNumber;
+    mMovedCount = 0;
+    mMovesAsOne = !isFlat(then);
+    mMotion = inverse(widen(then)) * widen(now);
+    mReach = shift;
   }
-  return true;
+  place.motion = mMotionNumber;
+  ++mMovedCount;
+  if (!mMovesAsOne) return;
+  const mat4<double> expected = widen(then) * mMotion;
+  const float turn = largest(now, 0, 12), reach = std::max(mReach, shift);
+  for (int k = 0; k < 15; ++k)
+    mMovesAsOne &= std::abs(expected[k] - now[k]) <= kRounding * (k < 12 ? turn : reach);
 }
 
 // Whether some of what is drawn by itself looks alike by now.
 bool BSPCell::CouldMergeMore() const {
   std::vector<ARenderNode*> apart;
   for (const int i : mApart)
-    if (ARenderNode* node = mItems.At(i)) apart.push_back(node);
+    if (mItems[i]) apart.push_back(mItems[i]);
   return couldMergeMore(mMerged, apart, *mKey);
 }
 
 void BSPCell::Settle(std::vector<AutoPtr<ARenderNode>>& leaving) {
   for (const auto& child : mChildren)
     if (child) child->Settle(leaving);
-  const bool hasMoved = std::exchange(mHasMoved, false), looksNew = std::exchange(mLooksNew, false);
-  if (!hasMoved && !looksNew) return;
-  const bool follow =
-      mMergedValid && (!hasMoved || HasMovedAsOne()) && (!looksNew || arePartsAlike(mMerged));
+  if (!std::exchange(mHasChanged, false)) return;
+  const int moved = std::exchange(mMovedCount, 0);
+  const bool looksNew = std::exchange(mLooksNew, false);
+  const bool follow = mMergedValid && (moved == 0 || (mMovesAsOne && moved == mCount)) &&
+                      (!looksNew || arePartsAlike(mMerged));
   if (follow) {
-    for (ARenderNode* node : mMerged) followParts(*node);
+    for (ARenderNode* node : mMerged) followParts(*node, looksNew);
     if (looksNew) mWaitsForMerging = CouldMergeMore();
   }
-  const unsigned settled = kHasMoved | kLooksNew | (mWaitsForMerging ? 0 : kNodeChanged);
-  for (int i = 0; i < mItems.Size(); ++i)
-    if (ARenderNode* node = mItems.Meet(i); node && (node->Flags() & (kHasMoved | kLooksNew)))
+  const unsigned settled = kChangedInPlace | (mWaitsForMerging ? 0 : kNodeChanged);
+  for (int i = 0; i < int(mItems.size()); ++i)
+    if (ARenderNode* node = meet(mItems, i); node && (node->Flags() & kChangedInPlace))
       follow ? node->ClearFlag(settled) : void(leaving.emplace_back(node));
 }
 
 SBox3 BSPCell::WorldBox() {
   if (mBoxValid) return mBox;
   mBox = {};
-  for (int i = 0; i < mItems.Size(); ++i)
-    if (ARenderNode* node = mItems.Meet(i)) mBox.IncludeBox(node->WorldBox());
+  for (int i = 0; i < int(mItems.size()); ++i)
+    if (ARenderNode* node = meet(mItems, i)) mBox.IncludeBox(node->WorldBox());
   for (const auto& child : mChildren)
     if (child) mBox.IncludeBox(child->WorldBox());
   mBoxValid = true;
@@ -255,7 +253,7 @@ SBox3 BSPCell::WorldBox() {
 }
 
 int BSPCell::Count() const {
-  int count = mItems.Count();
+  int count = mCount;
   for (const auto& child : mChildren)
     if (child) count += child->Count();
   return count;
@@ -265,10 +263,21 @@ void BSPCell::Add(ARenderNode* node) {
   BSPCell* cell = this;
   while (cell->mChildren[0])
     cell = cell->mChildren[node->WorldBox().Center()[cell->mAxis] > cell->mPlane].get();
-  if (!cell->mItems.Add(node)) return;
-  node->mCell = cell;
+  cell->Hold(node);
   cell->Changed();
-  if (isDueForSplit(cell->mItems.Count())) cell->Split();
+  if (isDueForSplit(cell->mCount)) cell->Split();
+}
+
+// Holes are closed here and not where they arise: walking a world and removing its nodes is usual.
+void BSPCell::Hold(ARenderNode* node) {
+  if (mItems.size() > 64 && mCount < int(mItems.size()) / 2) {
+    std::erase_if(mItems, [](const auto& item) { return !item; });
+    for (int i = 0; i < mCount; ++i) mItems[i]->mPlace = i;
+  }
+  node->mCell = this;
+  node->mPlace = int(mItems.size());
+  mItems.emplace_back(node);
+  ++mCount;
 }
 
 // Splits the cell across the longest side along which its nodes can be parted: the centres of bars
@@ -288,35 +297,35 @@ void BSPCell::Split() {
     child->mWorld = mWorld;
     child->mKey = mKey;
   }
-  for (int i = 0; i < mItems.Size(); ++i)
-    if (ARenderNode* node = mItems.At(i))
-      mChildren[node->WorldBox().Center()[mAxis] > mPlane]->Add(node);
+  for (ARenderNode* node : mItems)
+    if (node) mChildren[node->WorldBox().Center()[mAxis] > mPlane]->Add(node);
   mItems = {};  // with its memory: such cells stay empty
+  mCount = 0;
   mMerged.clear();
 }
 
-bool BSPCell::Remove(ARenderNode* node) {
-  if (!mItems.Contains(node))
-    return mChildren[0] && (mChildren[0]->Remove(node) || mChildren[1]->Remove(node));
+void BSPCell::Remove(ARenderNode* node) {
+  const AutoPtr<ARenderNode> removed = std::move(mItems[node->mPlace]);
+  --mCount;
   node->mCell = nullptr;
   node->ClearFlag(kNodeMerged);
   Changed();
-  return mItems.SoftRemove(node);
 }
 
 void BSPCell::Clear() {
-  for (int i = 0; i < mItems.Size(); ++i)
-    if (ARenderNode* node = mItems.At(i)) {
+  for (ARenderNode* node : mItems)
+    if (node) {
       node->ClearFlag(kNodeMerged);
       node->mCell = nullptr;
     }
   mMerged.clear();
-  mItems.Clear();
+  mItems.clear();
   for (auto& child : mChildren) {
     if (child) child->Clear();
     child.reset();
   }
-  mBoxValid = mHasMoved = mLooksNew = false;
+  mCount = mMovedCount = 0;
+  mBoxValid = mMergedValid = mHasChanged = mLooksNew = false;
 }
 
 LODConsolidatedWorld::LODConsolidatedWorld(BaseBucketKey* prototype)
@@ -363,7 +372,7 @@ RenderNodeList* LODConsolidatedWorld::ListFor(ARenderNode& node) {
 }
 
 void LODConsolidatedWorld::Place(ARenderNode* node) {
-  node->ClearFlag(kInNodes | kInOccurrences | kHasMoved | kLooksNew);
+  node->ClearFlag(kInNodes | kInOccurrences | kChangedInPlace);
   RenderNodeList* const list = ListFor(*node);
   if (!list) return mStatic.Add(node);
   list->Add(node);
@@ -382,7 +391,10 @@ bool LODConsolidatedWorld::AddNode(ARenderNode* node) {
 }
 
 bool LODConsolidatedWorld::RemoveNode(ARenderNode* node) {
-  if (BSPCell* cell = node ? CellOf(*node) : nullptr) return cell->Remove(node);
+  if (BSPCell* cell = node ? CellOf(*node) : nullptr) {
+    cell->Remove(node);
+    return true;
+  }
   return mNodes.SoftRemove(node) || mOccurrences.SoftRemove(node);
 }
 

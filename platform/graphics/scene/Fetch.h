@@ -1,5 +1,7 @@
 #pragma once
 
+#include <vector>
+
 #include "QVR/Scene.h"
 
 namespace QVR::Graphics {
@@ -12,6 +14,12 @@ inline void fetch(const ARenderNode* node) {
   constexpr std::size_t kLine = 64;
   for (std::size_t i = 0; node && i <= sizeof(ARenderNode); i += kLine)
     __builtin_prefetch(reinterpret_cast<const char*>(node) + i);
+}
+
+// The node at a place, for who asks for all in turn.
+inline ARenderNode* meet(const std::vector<AutoPtr<ARenderNode>>& nodes, int i) {
+  fetch(i + kNodesAhead < int(nodes.size()) ? nodes[i + kNodesAhead].Get() : nullptr);
+  return nodes[i];
 }
 
 }  // namespace QVR::Graphics

@@ -65,15 +65,6 @@ bool canMerge(const IRenderItem& item, const ADrawContext& context) {
          !effect->IsTransparent(context, nullptr);
 }
 
-// What is pressed flat has no space in which others could lie. The limit leaves them five digits.
-bool isFlat(const mat4<float>& place) {
-  const auto row = [&](int i) {
-    return vec3<double>{place[4 * i], place[4 * i + 1], place[4 * i + 2]};
-  };
-  const double volume = std::abs(dot(cross(row(0), row(1)), row(2)));
-  return !(volume > 0.01 * length(row(0)) * length(row(1)) * length(row(2)));
-}
-
 bool isMergeable(ARenderNode& node) {
   return !(node.Flags() & (kNodeHidden | kNodeHasBillboard)) && !node.HasChildren() &&
          !isFlat(placeOf(node));
@@ -142,7 +133,7 @@ class MergedNode : public GeometryNode {
       : mParts(std::move(parts)), mPrototype(prototype) {
     SetFlag(kNodeConsolidated | kNodeNeverConsolidate | kNodeNeverPicked);
     RenderGeometry(mesh);
-    Follow();
+    Follow(true);
   }
 
   // Items take their node's effect when they are drawn. Asking the nodes spares reading them all.
@@ -162,10 +153,10 @@ class MergedNode : public GeometryNode {
 
   const Part& First() const { return mParts[0]; }
 
-  void Follow() {
+  void Follow(bool looksNew) {
     const Part& first = First();
     WorldMatrix(first.node->WorldMatrix(), true);
-    IRenderItem* const item = first.Item();
+    IRenderItem* const item = looksNew ? first.Item() : nullptr;
     if (!item) return;  // its node is about to make others
     mKey.reset(mPrototype.GenerateKey(first.node, item));
     AddVoidAttachment(BaseBucketKey::InterfaceID(), mKey.get());
@@ -197,6 +188,15 @@ void mergeBucket(const Bucket& bucket, BaseBucketKey& prototype,
 }
 
 }  // namespace
+
+// The limit leaves five digits to what lies in its space.
+bool isFlat(const mat4<float>& place) {
+  const auto row = [&](int i) {
+    return vec3<double>{place[4 * i], place[4 * i + 1], place[4 * i + 2]};
+  };
+  const double volume = std::abs(dot(cross(row(0), row(1)), row(2)));
+  return !(volume > 0.01 * length(row(0)) * length(row(1)) * length(row(2)));
+}
 
 const mat4<float>& placeOf(ARenderNode& node) {
   static const mat4<float> identity;
@@ -235,17 +235,18 @@ bool couldMergeMore(const std::vector<AutoPtr<ARenderNode>>& merged,
   return false;
 }
 
-void followParts(ARenderNode& merged) { static_cast<MergedNode&>(merged).Follow(); }
+void followParts(ARenderNode& merged, bool looksNew) {
+  static_cast<MergedNode&>(merged).Follow(looksNew);
+}
 
-std::vector<AutoPtr<ARenderNode>> mergeNodes(const RenderNodeList& nodes,
+std::vector<AutoPtr<ARenderNode>> mergeNodes(const std::vector<AutoPtr<ARenderNode>>& nodes,
                                              BaseBucketKey* prototype) {
   std::vector<AutoPtr<ARenderNode>> merged;
-  if (!prototype || nodes.Count() == 0) return merged;
+  if (!prototype) return merged;
   Realizer realize;
   std::unordered_multimap<std::uint64_t, Bucket> buckets;
   std::vector<Bucket*> order;  // as they were met, so that equal scenes give equal pictures
-  for (int i = 0; i < nodes.Size(); ++i) {
-    ARenderNode* node = nodes.At(i);
+  for (ARenderNode* node : nodes) {
     if (!node) continue;
     node->ClearFlag(kNodeMerged);
     if (!isMergeable(*node)) continue;

@@ -266,7 +266,7 @@ TEST(Scene, ChangedNodesLeaveTheStaticScene) {
 
 int mostInACell(BSPCell* cell) {
   return !cell ? 0
-               : std::max({cell->Items().Count(), mostInACell(cell->Child(0)),
+               : std::max({int(cell->Items().size()), mostInACell(cell->Child(0)),
                            mostInACell(cell->Child(1))});
 }
 

@@ -37,10 +37,7 @@ void RenderNodeList::Compress() {
   for (int i = 0; i < Size(); ++i) mPlaces[mNodes[i]] = i;
 }
 
-ARenderNode* RenderNodeList::Meet(int i) const {
-  fetch(i + kNodesAhead < Size() ? At(i + kNodesAhead) : nullptr);
-  return At(i);
-}
+ARenderNode* RenderNodeList::Meet(int i) const { return meet(mNodes, i); }
 
 void RenderNodeList::Clear() {
   mPlaces.clear();

@@ -124,7 +124,13 @@ model_saved_states::state model_saved_states::find(const tpf_original_file& file
 
 bool model_saved_states::isChangedByOthers(const tpf_original_file& file) const {
   const state known = find(file);
-  return versionOf(file) != known.version && !isInFile(file, known);
+  const FileVersion now = versionOf(file);
+  if (now == known.version) return false;
+  if (!isInFile(file, known)) return true;
+  // Else it has to be asked again: when a drive comes back, names may lead apart.
+  if (readState(file).names == known.names || leadThereForGood(known.names, folderOf(file)))
+    m_states[file.sourcePath()].version = now;
+  return false;
 }
 
 bool model_saved_states::isEdited(const tpf_original_file& file) const {

@@ -74,7 +74,7 @@ class model_saved_states : public model_aspect {
   int m_lastEdit = 0;
   bool m_isListening = false;
   // By their sourcePath().
-  kr::unordered_map<krString::IString, state> m_states;
+  mutable kr::unordered_map<krString::IString, state> m_states;
   mutable kr::unordered_map<krString::IString, state> m_found;  // in files that have changed
   krRTB::SignalClient m_client;
 };

@@ -1,5 +1,6 @@
 #include "modelbase/model/references.h"
 
+#include <algorithm>
 #include <filesystem>
 #include <optional>
 
@@ -178,6 +179,15 @@ std::set<IString> placesOf(const std::set<IString>& names, const IString& folder
     places.insert(withoutLinks(file.isEmpty() ? textOf(homeIn(folder) / ways.way) : file));
   }
   return places;
+}
+
+bool leadThereForGood(const std::set<IString>& names, const IString& folder) {
+  const path home = homeIn(folder);
+  return std::ranges::all_of(names, [&](const IString& name) {
+    const TwoWays ways = *waysIn(name);
+    const bool isFullPathFirst = ways.isFullPathFirst || !movedAlong(ways, home);
+    return isThere(isFullPathFirst ? Filename(name).getPath() : textOf(home / ways.way));
+  });
 }
 
 IString referenceTo(const IString& file, const IString& folder, const IString& oldName) {

@@ -58,6 +58,10 @@ std::set<krString::IString> namesTellingBoth(const model& owner);
 std::set<krString::IString> placesOf(const std::set<krString::IString>& names,
                                      const krString::IString& folder);
 
+// Whether all are there now where they are looked for first, so that they won't lead elsewhere when
+// a drive comes back.
+bool leadThereForGood(const std::set<krString::IString>& names, const krString::IString& folder);
+
 // The name of `file` for a model that is saved in `folder` and called it `oldName`. That stays,
 // letter by letter, if it tells only one thing and leads there. But a full path below the folder
 // would not move along.

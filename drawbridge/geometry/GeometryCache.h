@@ -1,7 +1,5 @@
 #pragma once
 
-#include <unordered_map>
-
 #include "drawbridge/geometry/SharedGeomList.h"
 #include "support/paging/DrawCacheMap.h"
 #include "support/paging/SignalListener.h"
@@ -34,12 +32,8 @@ class GeometryCache : public krSupport::DeletionSignalListener<SharedGeomList>, 
     bool persistent;
     SharedGeomList* list = nullptr;
   };
-  using Entries = kr::unordered_map<IString, Entry>;
 
-  void releaseKey(Entries::iterator entry);
-
-  Entries m_entries;
-  std::unordered_multimap<const SharedGeomList*, const IString*> m_keys;  // where the entries are
+  kr::unordered_map<IString, Entry> m_entries;
   kr::Reference<krSupport::DrawCacheMap> m_diskCache;
 };
 

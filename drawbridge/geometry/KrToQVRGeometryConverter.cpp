@@ -33,19 +33,19 @@ bool areVertices(const CompactMesh& mesh, std::span<const int> indices) {
 }
 
 // One point that is no number, or whose distances overflow, would spoil the whole scene's box.
-bool isPlace(const float* point) {
+bool arePlaces(const float* points, int count) {
   constexpr float kFarthest = 1e18f;
-  return std::all_of(point, point + 3, [](float x) { return std::abs(x) < kFarthest; });
+  return std::all_of(points, points + std::size_t(3) * count,
+                     [](float x) { return std::abs(x) < kFarthest; });
 }
 
 bool arePlaces(const CompactMesh& mesh) {
-  return std::ranges::all_of(std::span(mesh.getVertices(), mesh.getNumVertices()),
-                             [](const auto& point) { return isPlace(&point.x); });
+  return arePlaces(mesh.getVerticesRaw(), mesh.getNumVertices());
 }
 
 bool arePlaces(const CompactMesh& mesh, std::span<const int> indices) {
   return std::ranges::all_of(indices,
-                             [&](int i) { return isPlace(mesh.getVerticesRaw() + 3 * i); });
+                             [&](int i) { return arePlaces(mesh.getVerticesRaw() + 3 * i, 1); });
 }
 
 bool isPlainTriangles(const CompactMesh& mesh) {
@@ -58,7 +58,7 @@ bool isPlainTriangles(const CompactMesh& mesh) {
 void gatherLostPoints(CompactMesh& mesh) {
   reportErrorOnce(u"A mesh has points that are nowhere.");
   const std::span points(mesh.getVertices(), mesh.getNumVertices());
-  const auto isSomewhere = [](const auto& point) { return isPlace(&point.x); };
+  const auto isSomewhere = [](const auto& point) { return arePlaces(&point.x, 1); };
   const auto known = std::ranges::find_if(points, isSomewhere);
   const auto place = known == points.end() ? krGeom::MeshVertex{} : *known;
   std::ranges::replace_if(points, std::not_fn(isSomewhere), place);

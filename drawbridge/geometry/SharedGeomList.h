@@ -22,10 +22,15 @@ class SharedGeomList : public GeomList,
   const PatchMap& getPatchMap() const { return m_patchMap; }
   void setPatchMap(PatchMap map) { m_patchMap = std::move(map); }
 
+  // All keys that the cache ever had the list under.
+  const kr::vector<IString>& getCacheKeys() const { return m_cacheKeys; }
+  void addCacheKey(const IString& key) { m_cacheKeys.append(key); }
+
  private:
   ~SharedGeomList() override { sendDeletionSignal(); }
 
   PatchMap m_patchMap;
+  kr::vector<IString> m_cacheKeys;
 };
 
 }  // namespace krDrawBridge

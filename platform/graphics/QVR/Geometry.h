@@ -1,5 +1,7 @@
 #pragma once
 
+#include <cstring>
+
 #include "QVR/Fragments.h"
 
 namespace QVR::Devices {
@@ -92,9 +94,19 @@ class AIndexBuffer : public ABuffer {
   AIndexBuffer(int indexSize, std::vector<unsigned char> bytes);
   int IndexSize() const { return mIndexSize; }  // 2 or 4 bytes
   int IndexCount() const { return int(Size()) / mIndexSize; }
-  unsigned Index(int i) const;
+  unsigned Index(int i) const {
+    const unsigned char* const at = Data() + std::size_t(i) * mIndexSize;
+    return mIndexSize == 4 ? Read<std::uint32_t>(at) : Read<std::uint16_t>(at);
+  }
 
  private:
+  template <class T>
+  static T Read(const unsigned char* at) {
+    T value;
+    std::memcpy(&value, at, sizeof value);
+    return value;
+  }
+
   int mIndexSize;
 };
 
@@ -111,7 +123,8 @@ class VertexBufferBuilder {
                    const float* colors = nullptr, const float* coordinates = nullptr,
                    const float* coordinates2 = nullptr, const float* fourFloats = nullptr);
   void Reset();
-  AVertexBuffer* ToVertexBuffer(int usage, int access, int state);  // null without a format
+  // The buffer takes the vertices along. Null without a format.
+  AVertexBuffer* ToVertexBuffer(int usage, int access, int state);
 
  private:
   AutoPtr<AVertexFormat> mFormat;

@@ -78,10 +78,10 @@ mat4<T> operator*(const mat4<T>& a, const mat4<T>& b) {
 
 template <class T>
 vec4<T> operator*(vec4<T> v, const mat4<T>& m) {
-  vec4<T> r;
-  for (int j = 0; j < 4; ++j)
-    r[j] = v.x * m.m[j] + v.y * m.m[4 + j] + v.z * m.m[8 + j] + v.w * m.m[12 + j];
-  return r;
+  const auto column = [&](int j) {
+    return v.x * m.m[j] + v.y * m.m[4 + j] + v.z * m.m[8 + j] + v.w * m.m[12 + j];
+  };
+  return {column(0), column(1), column(2), column(3)};
 }
 
 // A point by an affine matrix.
@@ -193,7 +193,15 @@ struct SBox3 {
   vec3<double> Center() const {
     return {(mMin[0] + mMax[0]) / 2, (mMin[1] + mMax[1]) / 2, (mMin[2] + mMax[2]) / 2};
   }
-  void IncludePoint(double x, double y, double z);
+  void IncludePoint(double x, double y, double z) {
+    mMin[0] = std::min(mMin[0], x);
+    mMin[1] = std::min(mMin[1], y);
+    mMin[2] = std::min(mMin[2], z);
+    mMax[0] = std::max(mMax[0], x);
+    mMax[1] = std::max(mMax[1], y);
+    mMax[2] = std::max(mMax[2], z);
+    mRadius = -1;
+  }
   void IncludeBox(const SBox3& other);
   void ValidateSphere();
   // The box of the transformed corners; an empty box stays empty.

@@ -91,17 +91,6 @@ AVertexBuffer::AVertexBuffer(AVertexFormat* format, std::vector<unsigned char> b
 AIndexBuffer::AIndexBuffer(int indexSize, std::vector<unsigned char> bytes)
     : ABuffer(std::move(bytes)), mIndexSize(indexSize) {}
 
-unsigned AIndexBuffer::Index(int i) const {
-  if (mIndexSize == 4) {
-    std::uint32_t index;
-    std::memcpy(&index, Data() + 4 * std::size_t(i), 4);
-    return index;
-  }
-  std::uint16_t index;
-  std::memcpy(&index, Data() + 2 * std::size_t(i), 2);
-  return index;
-}
-
 void VertexBufferBuilder::SetVertices(int n, const float* positions, const float* normals,
                                       const float* colors, const float* coordinates,
                                       const float* coordinates2, const float* fourFloats) {
@@ -137,18 +126,17 @@ void VertexBufferBuilder::Reset() {
 }
 
 AVertexBuffer* VertexBufferBuilder::ToVertexBuffer(int, int, int) {
-  return mFormat ? new AVertexBuffer(mFormat, mBytes) : nullptr;
+  return mFormat ? new AVertexBuffer(mFormat, std::move(mBytes)) : nullptr;
 }
 
 AIndexBuffer* IndexBufferBuilder::ToIndexBuffer(bool small, int, int, int) {
-  for (const unsigned index : mIndices) small &= index < 0x10000;
-  const int size = small ? 2 : 4;
-  std::vector<unsigned char> bytes(mIndices.size() * size);
-  for (std::size_t i = 0; i < mIndices.size(); ++i) {
-    const std::uint16_t narrow = std::uint16_t(mIndices[i]);
-    std::memcpy(&bytes[i * size], small ? static_cast<const void*>(&narrow) : &mIndices[i], size);
-  }
-  return new AIndexBuffer(size, std::move(bytes));
+  const auto toBuffer = [&]<class Index>(Index) {
+    std::vector<unsigned char> bytes(mIndices.size() * sizeof(Index));
+    std::ranges::copy(mIndices, reinterpret_cast<Index*>(bytes.data()));
+    return new AIndexBuffer(sizeof(Index), std::move(bytes));
+  };
+  const bool fits = std::ranges::all_of(mIndices, [](unsigned index) { return index < 0x10000; });
+  return small && fits ? toBuffer(std::uint16_t()) : toBuffer(std::uint32_t());
 }
 
 SimpleMesh::SimpleMesh() = default;
@@ -192,11 +180,12 @@ int SimpleMesh::PrimitiveCount() const {
 
 SBox3 SimpleMesh::ModelBox() {
   if (!mOwnBox || !mVertices || mBoxVersion == mVertices->Version()) return mBox;
-  mBox = {};
-  for (int i = 0; i < mVertices->VertexCount(); ++i) {
+  SBox3 box;
+  for (int i = 0, count = mVertices->VertexCount(); i < count; ++i) {
     const float* p = Position(i);
-    mBox.IncludePoint(p[0], p[1], p[2]);
+    box.IncludePoint(p[0], p[1], p[2]);
   }
+  mBox = box;
   mBoxVersion = mVertices->Version();
   return mBox;
 }

@@ -67,15 +67,6 @@ ADevMatrix ADevMatrix::ComputeViewMatrix(const vec3<float>& eye, const vec3<floa
                       -dot(y, eye), -dot(z, eye), 1}};
 }
 
-void SBox3::IncludePoint(double x, double y, double z) {
-  const double p[3] = {x, y, z};
-  for (int i = 0; i < 3; ++i) {
-    mMin[i] = std::min(mMin[i], p[i]);
-    mMax[i] = std::max(mMax[i], p[i]);
-  }
-  mRadius = -1;
-}
-
 void SBox3::IncludeBox(const SBox3& other) {
   for (int i = 0; i < 3; ++i) {
     mMin[i] = std::min(mMin[i], other.mMin[i]);

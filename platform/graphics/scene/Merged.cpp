@@ -4,6 +4,7 @@
 #include <cmath>
 #include <cstring>
 #include <memory>
+#include <span>
 #include <unordered_map>
 #include <utility>
 
@@ -70,58 +71,57 @@ bool isMergeable(ARenderNode& node) {
          !isFlat(placeOf(node));
 }
 
-// Geometries of one format, one behind the other, each moved by a matrix.
-class Merger {
- public:
-  explicit Merger(const SimpleMesh& first)
-      : mFormat(first.VertexFormat()), mType(first.PrimitiveType()) {}
-
-  bool HasRoomFor(const SimpleMesh& mesh) const {
-    return mCount + mesh.VertexBuffer()->VertexCount() <= 65535;
-  }
-
-  void Add(const SimpleMesh& mesh, const mat4<double>& matrix) {
-    const AVertexBuffer& vertices = *mesh.VertexBuffer();
-    const std::size_t begin = mBytes.size();
-    mBytes.insert(mBytes.end(), vertices.Data(), vertices.Data() + vertices.Size());
-    Move(mBytes.data() + begin, vertices, matrix);
-    const AIndexBuffer* indices = mesh.IndexBuffer();
-    for (int i = 0; i < mesh.ElementCount(); ++i)
-      mIndices.Add(unsigned(mCount) + (indices ? indices->Index(i) : unsigned(i)));
-    mCount += vertices.VertexCount();
-  }
-
-  SimpleMesh* Mesh() {
-    mBytes.shrink_to_fit();
-    return new SimpleMesh(mType, new AVertexBuffer(mFormat, std::move(mBytes)),
-                          mIndices.ToIndexBuffer(true, 0, 0, 0), nullptr);
-  }
-
- private:
-  void Move(unsigned char* out, const AVertexBuffer& vertices, const mat4<double>& matrix) const {
-    const int normal = mFormat->Find(AVertexFormat::Key(kUsageNormal));
-    const mat4<double> normals = normal >= 0 ? transpose(inverse(matrix)) : matrix;
-    const auto move = [](unsigned char* at, const auto& transform) {
-      vec3<float> v;
-      std::memcpy(&v, at, sizeof v);
-      const vec3<double> moved = transform(vec3<double>{v.x, v.y, v.z});
-      v = {float(moved.x), float(moved.y), float(moved.z)};
-      std::memcpy(at, &v, sizeof v);
-    };
-    for (int i = 0; i < vertices.VertexCount(); ++i, out += vertices.Stride()) {
-      move(out, [&](const vec3<double>& v) { return transformPoint(v, matrix); });
-      if (normal >= 0)  // as long as the shaders make it
-        move(out + 4 * mFormat->At(normal).offset,
+// Moves points and normals, the latter as long as the shaders make them.
+void move(unsigned char* out, const AVertexBuffer& vertices, const mat4<double>& matrix) {
+  const int normal = vertices.Format()->Find(AVertexFormat::Key(kUsageNormal));
+  const mat4<double> normals = normal >= 0 ? transpose(inverse(matrix)) : matrix;
+  const auto change = [](unsigned char* at, const auto& transform) {
+    vec3<float> v;
+    std::memcpy(&v, at, sizeof v);
+    const vec3<double> moved = transform(vec3<double>{v.x, v.y, v.z});
+    v = {float(moved.x), float(moved.y), float(moved.z)};
+    std::memcpy(at, &v, sizeof v);
+  };
+  const int stride = vertices.Stride();
+  for (int i = 0, count = vertices.VertexCount(); i < count; ++i, out += stride) {
+    change(out, [&](const vec3<double>& v) { return transformPoint(v, matrix); });
+    if (normal >= 0)
+      change(out + 4 * vertices.Format()->At(normal).offset,
              [&](const vec3<double>& v) { return transformVector(v, normals); });
-    }
   }
+}
 
-  AutoPtr<AVertexFormat> mFormat;
-  EPrimitiveType mType;
-  std::vector<unsigned char> mBytes;
-  IndexBufferBuilder mIndices{0};
-  int mCount = 0;
-};
+// The geometries of the parts, which agree in format, one behind the other in the first one's
+// space.
+SimpleMesh* mergeMeshes(std::span<const Part> parts) {
+  std::size_t size = 0;
+  int elements = 0;
+  for (const Part& part : parts) {
+    size += part.Mesh().VertexBuffer()->Size();
+    elements += part.Mesh().ElementCount();
+  }
+  std::vector<unsigned char> bytes;
+  bytes.reserve(size);
+  IndexBufferBuilder merged(elements);
+  const mat4<double> toFirst = inverse(widen(placeOf(*parts[0].node)));
+  unsigned first = 0;
+  for (const Part& part : parts) {
+    SimpleMesh& mesh = part.Mesh();
+    const AVertexBuffer& vertices = *mesh.VertexBuffer();
+    const AIndexBuffer* indices = mesh.IndexBuffer();
+    const std::size_t begin = bytes.size();
+    bytes.insert(bytes.end(), vertices.Data(), vertices.Data() + vertices.Size());
+    move(bytes.data() + begin, vertices, widen(placeOf(*part.node)) * toFirst);
+    for (int i = 0, count = mesh.ElementCount(); i < count; ++i)
+      merged.Add(first + (indices ? indices->Index(i) : unsigned(i)));
+    first += vertices.VertexCount();
+    mesh.LeaveDevice();  // who still shows it by itself uploads it anew, for less than this took
+  }
+  const SimpleMesh& mesh = parts[0].Mesh();
+  return new SimpleMesh(mesh.PrimitiveType(),
+                        new AVertexBuffer(mesh.VertexFormat(), std::move(bytes)),
+                        merged.ToIndexBuffer(true, 0, 0, 0), nullptr);
+}
 
 class MergedNode : public GeometryNode {
  public:
@@ -172,18 +172,23 @@ class MergedNode : public GeometryNode {
   Key mKey;
 };
 
+// How many of the parts fit one buffer with small indices, but at least one.
+std::size_t countFitting(std::span<const Part> parts) {
+  int vertices = 0;
+  const auto end = std::ranges::find_if(parts, [&](const Part& part) {
+    vertices += part.Mesh().VertexBuffer()->VertexCount();
+    return vertices > 65535;
+  });
+  return std::max<std::size_t>(end - parts.begin(), 1);
+}
+
 void mergeBucket(const Bucket& bucket, BaseBucketKey& prototype,
                  std::vector<AutoPtr<ARenderNode>>& merged) {
-  for (auto part = bucket.parts.begin(); part != bucket.parts.end();) {
-    const auto first = part;
-    const mat4<double> toFirst = inverse(widen(placeOf(*first->node)));
-    Merger merger(first->Mesh());
-    do {
-      SimpleMesh& mesh = part->Mesh();
-      merger.Add(mesh, widen(placeOf(*part->node)) * toFirst);
-      mesh.LeaveDevice();  // who still shows it by itself uploads it anew, for less than this took
-    } while (++part != bucket.parts.end() && merger.HasRoomFor(part->Mesh()));
-    merged.emplace_back(new MergedNode(merger.Mesh(), {first, part}, prototype));
+  for (std::span<const Part> left = bucket.parts; !left.empty();) {
+    const std::span<const Part> parts = left.first(countFitting(left));
+    merged.emplace_back(
+        new MergedNode(mergeMeshes(parts), {parts.begin(), parts.end()}, prototype));
+    left = left.subspan(parts.size());
   }
 }
 

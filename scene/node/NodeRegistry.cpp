@@ -70,9 +70,10 @@ Id NodeRegistry::firstFree(Id id) {
     candidate->number = run.end;
   else
     run.first = candidate->number;
-  while (find(candidate->text())) ++candidate->number;
+  IString text = candidate->text();
+  for (; find(text); text = candidate->text()) ++candidate->number;
   run.end = candidate->number;
-  return candidate->text();
+  return text;
 }
 
 }  // namespace krScene

@@ -162,8 +162,7 @@ void forEachStripSegment(const CompactMesh& mesh, Visit visit) {
 
 EPrimitiveType convertPrimitives(const CompactMesh& mesh, IndexBufferBuilder& builder) {
   if (const int count = 3 * mesh.getNumTriangles()) {
-    builder.Reserve(count);
-    for (const int corner : std::span(mesh.getTrianglesRaw(), count)) builder.Add(corner);
+    builder.Add({mesh.getTrianglesRaw(), std::size_t(count)});
     return kTriangleList;
   }
   if (mesh.getNumLineStrips() == 0) return kNoPrimitives;

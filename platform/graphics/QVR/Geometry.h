@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstring>
+#include <span>
 
 #include "QVR/Fragments.h"
 
@@ -136,6 +137,9 @@ class IndexBufferBuilder {
   explicit IndexBufferBuilder(int capacity) { Reserve(capacity); }
   void Reserve(int n) { mIndices.reserve(std::max(n, 0)); }
   void Add(unsigned index) { mIndices.push_back(index); }
+  void Add(std::span<const int> indices) {
+    mIndices.insert(mIndices.end(), indices.begin(), indices.end());
+  }
   int Count() const { return int(mIndices.size()); }
   void Reset() { mIndices.clear(); }
   // With `small`, 16 bits for each index when they fit.

@@ -113,10 +113,11 @@ void VertexBufferBuilder::SetVertices(int n, const float* positions, const float
     const int field = mFormat->Find(source.key);
     if (field < 0 || !source.values) continue;
     const auto& [key, type, offset] = mFormat->At(field);
-    const std::size_t size = 4 * std::min(source.width, type + 1);
-    for (int i = 0; i < n; ++i)
-      std::memcpy(&mBytes[i * stride + 4 * offset], source.values + std::size_t(i) * source.width,
-                  size);
+    const int width = std::min(source.width, type + 1);
+    const float* from = source.values;
+    auto* to = reinterpret_cast<float*>(mBytes.data()) + offset;
+    for (int i = 0; i < n; ++i, from += source.width, to += stride / 4)
+      for (int k = 0; k < width; ++k) to[k] = from[k];
   }
 }
 

@@ -1,6 +1,9 @@
 // All sides at one place of an edge are joined in pairs, the surest first: two that have the edge's
 // vertices for themselves; two that hang together around both its ends already, as where a surface
 // touches itself; and the rest by their angles around the edge. That takes the time of a sort.
+//
+// Of these, neighbours that are wound alike come first. So a surface that has one side only, if just
+// because slivers are wound wrongly, is cut where its winding changes, and not right across.
 
 #include "geometry/mesh/repair/MeshPieces.h"
 
@@ -40,6 +43,8 @@ class SideJoiner {
   void rebuild();
   void openCuts();
 
+  // Whether they pass their edge in opposite directions.
+  bool areWoundAlike(int side, int other) const { return placeAt(side) != placeAt(other); }
   bool isOpen(int side) const { return m_partners[side] < 0; }
   int fanOf(int corner) { return m_fans.find(corner); }
   int lowestOf(int triangle) { return m_windings.find(2 * triangle) / 2; }        // in its piece
@@ -113,7 +118,7 @@ void SideJoiner::joinOwn(Sides sides) {
   }
   const auto vertexAt = [this](int corner) { return m_mesh.getTrianglesRaw()[corner]; };
   for (const std::vector<int>& own : groupByEnds(sides, vertexAt)) {
-    if (own.size() == 2 && placeAt(own[0]) != placeAt(own[1])) join(own[0], own[1]);
+    if (own.size() == 2 && areWoundAlike(own[0], own[1])) join(own[0], own[1]);
   }
 }
 
@@ -221,8 +226,11 @@ void SideJoiner::rebuild() {
   m_isChanged.assign(m_partners.size(), false);
   std::vector<int> partners(m_partners.size(), -1);
   partners.swap(m_partners);
-  for (int side = 0; side < int(partners.size()); ++side) {
-    if (partners[side] > side) connect(side, partners[side]);
+  for (const bool areAlike : {true, false}) {
+    for (int side = 0; side < int(partners.size()); ++side) {
+      if (partners[side] > side && areWoundAlike(side, partners[side]) == areAlike)
+        connect(side, partners[side]);
+    }
   }
 }
 
@@ -259,11 +267,16 @@ MeshPieces::MeshPieces(const CompactMesh& mesh, MeshSeams::Kind kind, bool isByR
   gatherSides(surface);
   if (isByRuns) separateRuns(findRuns(surface));
   SideJoiner joiner(mesh, places);
-  std::vector<int> crowded;
+  std::vector<int> crowded, turned;  // at these one of two neighbours is
   for (int edge = 0; edge < numEdges(); ++edge) {
-    if (sidesAt(edge).size() > 1) joiner.joinOwn(sidesAt(edge));
-    if (sidesAt(edge).size() > 2) crowded.push_back(edge);
+    const std::span<const int> sides = sidesAt(edge);
+    if (sides.size() > 2) crowded.push_back(edge);
+    if (sides.size() == 2 && !joiner.areWoundAlike(sides[0], sides[1]))
+      turned.push_back(edge);
+    else if (sides.size() > 1)
+      joiner.joinOwn(sides);
   }
+  for (const int edge : turned) joiner.joinOwn(sidesAt(edge));
   if (!crowded.empty()) joiner.findLeaves(*this);
   for (const int edge : crowded) joiner.joinAroundEnds(sidesAt(edge));
   for (const int edge : crowded) {

@@ -19,6 +19,7 @@
 #include "geometry/mesh/measuring/SolidAngle.h"
 #include "geometry/mesh/repair/MeshDuplicates.h"
 #include "geometry/mesh/repair/MeshPieces.h"
+#include "geometry/mesh/repair/MeshTwists.h"
 #include "krLinear/Range.h"
 #include "krLinear/operations.h"
 
@@ -313,10 +314,14 @@ bool meshIsClosed(const CompactMesh& mesh, MeshSeams::Kind kind) {
   return meshBorderEdges(surface, neighbours).numSet() == 0;
 }
 
-bool meshSeparateBodies(CompactMesh& mesh) {
+bool meshSeparateBodies(CompactMesh& mesh, bool closesTwists) {
   const MeshPieces pieces(mesh);
   const kr::vector<int> needless = Repeats(mesh, pieces).findNeedless();
-  if (needless.isEmpty()) return separate(mesh, pieces);
+  if (needless.isEmpty()) {
+    const bool isChanged = separate(mesh, pieces);
+    if (isChanged && closesTwists) meshCloseTwists(mesh, pieces);
+    return isChanged;
+  }
   MeshDeleteSelected{mesh}(*SimpleMeshCache().getAdjTris(mesh), needless);
   return true;
 }

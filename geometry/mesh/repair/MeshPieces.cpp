@@ -2,8 +2,8 @@
 // vertices for themselves; two that hang together around both its ends already, as where a surface
 // touches itself; and the rest by their angles around the edge. That takes the time of a sort.
 //
-// Of these, neighbours that are wound alike come first. So a surface that has one side only, if just
-// because slivers are wound wrongly, is cut where its winding changes, and not right across.
+// Of these, neighbours that are wound alike come first. So a surface that has one side only, if
+// just because slivers are wound wrongly, is cut where its winding changes, and not right across.
 
 #include "geometry/mesh/repair/MeshPieces.h"
 

@@ -122,14 +122,14 @@ bool MeshRepair::repair(int fault) {
       break;
     case MeshCharacteristics::kManifold:
       if (m_characteristics->getNumNonManifoldEdges() > 0) {
-        if (meshSeparateBodies(*m_mesh)) break;
+        if (separateBodies()) break;
         m_wasClosed = m_wasClosed || meshIsClosed(*m_mesh, MeshSeams::kSeamsAndCuts);
       }
       meshMakeManifold(*m_mesh, *adjacency(), m_characteristics->getManifoldResult());
       break;
     case MeshCharacteristics::kOriented:
       if (m_triedOrientation && !isMobiusStripRemovable()) return false;
-      if (!m_triedOrientation && meshSeparateBodies(*m_mesh)) break;
+      if (!m_triedOrientation && separateBodies()) break;
       repairOrientation();
       break;
     case MeshCharacteristics::kNonIntersecting:
@@ -145,13 +145,18 @@ bool MeshRepair::repair(int fault) {
   return true;
 }
 
+bool MeshRepair::separateBodies() {
+  constexpr int kMostClosings = 8;  // lest the same is cut and closed without end
+  return meshSeparateBodies(*m_mesh, m_numSeparations++ < kMostClosings);
+}
+
 void MeshRepair::repairTriangles() {
   MeshDuplicateTrisResult bad = m_characteristics->getDuplicateTrisResult();
   const bool isAnyDouble = !bad.duplicates.isEmpty();
   bad.duplicates.clear();
   const kr::Reference<MeshAdjTris> tris = adjacency();
   meshRemoveDuplicateTris(*m_mesh, *tris, bad);
-  if (isAnyDouble && !meshSeparateBodies(*m_mesh)) meshRemoveDuplicateTris(*m_mesh, *tris);
+  if (isAnyDouble && !separateBodies()) meshRemoveDuplicateTris(*m_mesh, *tris);
 }
 
 void MeshRepair::unite() {

@@ -11,6 +11,7 @@
 //   does.
 // - fan: the triangles that hang together around a vertex.
 // - piece: what hangs together over edges; a surface with two sides (MeshPieces).
+// - twist: where a piece is cut open, since it would have one side only (MeshTwists).
 // - body: a closed piece that encloses a volume.
 // - sheet: any other piece.
 // - leaf: two sheets back to back, to be seen from both sides.
@@ -68,6 +69,7 @@ class MeshRepair {
   bool touchAfterUniting();
   double getDepthAllowed() const;
   bool repair(int fault);
+  bool separateBodies();
   void repairTriangles();
   void repairOrientation();
   void unite();
@@ -81,6 +83,7 @@ class MeshRepair {
   bool m_checksGoodAngles = false;
   double m_minGoodAngle = std::numbers::pi / 2;
   bool m_checksSelfIntersection = false;
+  int m_numSeparations = 0;
   bool m_triedOrientation = false;
   bool m_triedUniting = false;
   bool m_wasClosed = false;     // before

@@ -231,6 +231,56 @@ TEST(MeshRepair, OpensNoBodyToMendAnother) {
   }
 }
 
+// Divides a triangle's first side, and closes the gap along it with slivers that have one side
+// only.
+void addOneSidedSlivers(CompactMesh& mesh, int triangle) {
+  const MeshTriangle corners = mesh.getTriangles()[triangle];
+  const int first = mesh.getNumVertices();
+  mesh.resizeVertexArray(first + 4);
+  const krLinear::Point from = mesh.getVertices()[corners[0]].asPoint();
+  const krLinear::Vector side = mesh.getVertices()[corners[1]].asPoint() - from;
+  for (int i = 0; i < 4; ++i) {
+    const krLinear::Point p = from + side * ((i + 1) / 5.);
+    mesh.getVertices()[first + i].set(p.x, p.y, p.z);
+  }
+  mesh.getTriangles()[triangle][1] = first;
+  const int a = corners[0], b = first, c = corners[1], d = first + 1, e = first + 2, f = first + 3;
+  addTriangles(mesh, {{{b, c, corners[2]}},
+                      {{b, d, e}},
+                      {{d, c, a}},
+                      {{c, e, b}},
+                      {{e, a, d}},
+                      {{a, b, f}},
+                      {{b, d, f}},
+                      {{d, c, f}},
+                      {{c, e, f}},
+                      {{e, a, f}}});
+}
+
+// Wherever they are, and in whatever order the vertices come.
+TEST(MeshRepair, SliversWithOneSideOnlyTurnNothingElse) {
+  CompactMesh boxes = makeBoxes({{{3, 3, 3}, {0, 0, 0}}, {{3, 3, 3}, {3, 3, 0}}});
+  krUtil::Progress progress;
+  meshCompact(boxes, progress);
+  for (int t = 0; t < boxes.getNumTriangles(); ++t) {
+    CompactMesh mesh = boxes;
+    addOneSidedSlivers(mesh, t);
+    const int n = mesh.getNumVertices();
+    for (int i = 0; i < n; ++i) {
+      const CompactMesh last = mesh;
+      for (int v = 0; v < n; ++v) mesh.getVertices()[(v + 1) % n] = last.getVertices()[v];
+      for (int k = 0; k < 3 * mesh.getNumTriangles(); ++k)
+        mesh.getTrianglesRaw()[k] = (last.getTrianglesRaw()[k] + 1) % n;
+      CompactMesh repaired = mesh;
+      bool isRepaired = false;
+      MeshRepair(repaired).repairAll(&isRepaired);
+      EXPECT_TRUE(isRepaired) << t << ", " << i;
+      EXPECT_EQ(countHoles(repaired), 0) << t << ", " << i;
+      EXPECT_NEAR(volumeOf(repaired), 54, 1e-4) << t << ", " << i;
+    }
+  }
+}
+
 TEST(MeshRepair, KeepsAllThatMeetsAtAnEdge) {
   CompactMesh panels;  // unit squares across an axis, from a corner on
   for (const auto& [axis, corner] :

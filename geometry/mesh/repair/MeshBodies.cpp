@@ -29,6 +29,8 @@ namespace {
 using krLinear::Point;
 using krLinear::Vector;
 
+constexpr double kNarrow = 0.01;  // an area, by the squares of the edges around
+
 // What is there twice, piece by piece.
 class Repeats {
  public:
@@ -44,6 +46,7 @@ class Repeats {
     double hangingLength2 = 0;         // the sum over the edges where it hangs on others
     int numHanging = 0, numFlat = 0;   // of these edges; of those where it lies on a side of others
     bool isOpen = false;
+    bool hasOwn = false;  // triangles that are there once
     bool hasFreeBorder = false, hasInnerVertex = false;
 
     bool isBody(bool isInsideOut) const {
@@ -52,6 +55,7 @@ class Repeats {
   };
 
   void measure(int triangle);
+  bool areFlat(int side, int other) const;
   void findBorders(int edge);
   void findInnerVertices();
   bool isRepeated(int t) const { return m_next[t] != t && !m_pieces.isCollapsed(t); }
@@ -63,6 +67,8 @@ class Repeats {
   kr::vector<int> findSecondSide(const Piece& piece) const;
   bool liesInBody(const Piece& piece, int triangle) const;
   bool isNeedless(int piece) const;
+  bool showsNothing(int triangle) const;
+  void addLeftOver(int edge, kr::vector<int>& needless) const;
   void addInnerRepeats(int piece, kr::vector<int>& needless) const;
   template <class Test>
   bool anyCopy(int triangle, const Test& test) const {
@@ -79,6 +85,7 @@ class Repeats {
   const MeshPieces& m_pieces;
   const Array<int> m_next;          // with the same vertices
   std::vector<int> m_numTriangles;  // at each vertex
+  std::vector<int> m_edgeOf;        // each side
   std::vector<Piece> m_found;
 };
 
@@ -87,6 +94,7 @@ Repeats::Repeats(const CompactMesh& mesh, const MeshPieces& pieces)
   const auto isAlone = [this](int t) { return !isRepeated(t); };
   if (std::ranges::all_of(std::views::iota(0, mesh.getNumTriangles()), isAlone)) return;
   m_numTriangles.resize(mesh.getNumVertices());
+  m_edgeOf.resize(3 * mesh.getNumTriangles());
   for (int t = 0; t < mesh.getNumTriangles(); ++t) measure(t);
   for (int edge = 0; edge < pieces.numEdges(); ++edge) findBorders(edge);
   findInnerVertices();
@@ -95,6 +103,7 @@ Repeats::Repeats(const CompactMesh& mesh, const MeshPieces& pieces)
 void Repeats::measure(int t) {
   Piece& piece = m_found[m_pieces(t)];
   piece.triangles.push_back(t);
+  piece.hasOwn = piece.hasOwn || !isRepeated(t);
   const Point first = at(3 * piece.triangles[0]), a = at(3 * t);
   const Vector twiceArea = cross(at(3 * t + 1) - a, at(3 * t + 2) - a);
   const double sign = m_pieces.areWoundAlike(t, piece.triangles[0]) ? 1 : -1;
@@ -107,15 +116,22 @@ void Repeats::measure(int t) {
   for (int i = 0; i < 3; ++i) piece.isOpen = piece.isOpen || m_pieces.isOpen(3 * t + i);
 }
 
-void Repeats::findBorders(int edge) {
-  const std::span<const int> sides = m_pieces.sidesAt(edge);
-  if (sides.size() < 2) return;
-  const Point from = at(sides[0]), to = at(sides[0] - sides[0] % 3 + nextCorner(sides[0] % 3));
+// Whether one triangle lies on the other beside their common edge.
+bool Repeats::areFlat(int side, int other) const {
+  const Point from = at(side), to = at(side - side % 3 + nextCorner(side % 3));
   const Vector along = (to - from).normalized();
   const auto inward = [&](int side) {
     const Vector v = at(side - side % 3 + previousCorner(side % 3)) - from;
     return (v - along * (v * along)).normalized();
   };
+  return (inward(other) - inward(side)).length2() < 1e-8;
+}
+
+void Repeats::findBorders(int edge) {
+  const std::span<const int> sides = m_pieces.sidesAt(edge);
+  for (const int side : sides) m_edgeOf[side] = edge;
+  if (sides.size() < 2) return;
+  const Point from = at(sides[0]), to = at(sides[0] - sides[0] % 3 + nextCorner(sides[0] % 3));
   for (const int side : sides) {
     Piece& piece = m_found[m_pieces(side / 3)];
     if (!piece.isOpen || !m_pieces.isOpen(side)) continue;
@@ -125,7 +141,7 @@ void Repeats::findBorders(int edge) {
       const bool isCopy = haveSameVertices(triangles[side / 3], triangles[other / 3]);
       const bool isLarger = m_found[m_pieces(other / 3)].triangles.size() > piece.triangles.size();
       isFree = isFree && isCopy;
-      isFlat = isFlat || (isLarger && (inward(other) - inward(side)).length2() < 1e-8);
+      isFlat = isFlat || (isLarger && areFlat(side, other));
     }
     if (isFree) {
       piece.hasFreeBorder = true;
@@ -187,7 +203,6 @@ bool Repeats::isWoundLike(const Piece& piece, const Piece& other) const {
 
 // As tessellations and cuts leave them along an edge or on a side.
 bool Repeats::isScrap(const Piece& piece) const {
-  constexpr double kNarrow = 0.01;
   if (piece.hasInnerVertex || piece.numHanging == 0) return false;
   return (piece.triangles.size() == 1 && piece.numHanging == 1) ||
          piece.numFlat == piece.numHanging || piece.area < kNarrow * piece.hangingLength2;
@@ -260,8 +275,42 @@ void Repeats::addInnerRepeats(int number, kr::vector<int>& needless) const {
   for (const int t : repeats) needless.append(t);
 }
 
+// Whether the triangle is narrow, or others that are no copies cover it on all sides.
+bool Repeats::showsNothing(int t) const {
+  const Point a = at(3 * t), b = at(3 * t + 1), c = at(3 * t + 2);
+  const double length2 = distance2(a, b) + distance2(b, c) + distance2(c, a);
+  if (cross(b - a, c - a).length() / 2 < kNarrow * length2) return true;
+  const auto isCovered = [&](int side) {
+    return std::ranges::any_of(m_pieces.sidesAt(m_edgeOf[side]), [&](int other) {
+      return !haveSameVertices(m_mesh.getTriangles()[t], m_mesh.getTriangles()[other / 3]) &&
+             areFlat(side, other);
+    });
+  };
+  return isCovered(3 * t) && isCovered(3 * t + 1) && isCovered(3 * t + 2);
+}
+
+// Two triangles back to back that are left over at an edge, while all others go on there. Elsewhere
+// a surface may lead through one of them, and is closed without both as well.
+void Repeats::addLeftOver(int edge, kr::vector<int>& needless) const {
+  const std::span<const int> sides = m_pieces.sidesAt(edge);
+  if (sides.size() < 4) return;
+  std::vector<int> left;
+  for (const int side : sides)
+    if (m_pieces.isOpen(side)) left.push_back(side);
+  if (left.size() != 2) return;
+  const MeshTriangle& a = m_mesh.getTriangles()[left[0] / 3];
+  const MeshTriangle& b = m_mesh.getTriangles()[left[1] / 3];
+  if (!haveSameVertices(a, b) || findDirectedEdge(b, a[0], a[1]) >= 0) return;
+  const Piece &piece = m_found[m_pieces(left[0] / 3)], &other = m_found[m_pieces(left[1] / 3)];
+  const bool isLeaf = &piece != &other && !piece.hasOwn && !other.hasOwn;
+  if (isLeaf || piece.hasFreeBorder || other.hasFreeBorder || !showsNothing(left[0] / 3)) return;
+  for (const int side : left) needless.append(side / 3);
+}
+
 kr::vector<int> Repeats::findNeedless() const {
   kr::vector<int> needless;
+  if (m_numTriangles.empty()) return needless;
+  for (int edge = 0; edge < m_pieces.numEdges(); ++edge) addLeftOver(edge, needless);
   for (int i = 0; i < int(m_found.size()); ++i) {
     if (const kr::vector<int> backs = findSecondSide(m_found[i]); !backs.isEmpty())
       needless.append(backs);

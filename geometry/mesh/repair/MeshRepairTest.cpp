@@ -281,6 +281,31 @@ TEST(MeshRepair, SliversWithOneSideOnlyTurnNothingElse) {
   }
 }
 
+// Two triangles back to back, on one that is divided into three.
+TEST(MeshRepair, CopiesOnADividedTriangleLeaveNoHole) {
+  const CompactMesh box = test::makeBox({2, 2, 2});
+  const int n = box.getNumTriangles(), middle = box.getNumVertices();
+  for (int t = 0; t < n; ++t) {
+    const MeshTriangle& side = box.getTriangles()[t];
+    const int a = side[0], b = side[1], c = side[2];
+    const auto at = [&](int v) { return box.getVertices()[v].asPoint(); };
+    const krLinear::Point p = at(a) + ((at(b) - at(a)) + (at(c) - at(a))) / 3.;
+    for (int first = 0; first < n; ++first) {
+      CompactMesh mesh = box;
+      mesh.resizeVertexArray(middle + 1);
+      mesh.getVertices()[middle].set(p.x, p.y, p.z);
+      mesh.getTriangles()[t] = {{a, b, middle}};
+      addTriangles(mesh, {{{b, c, middle}}, {{c, a, middle}}, {{a, b, c}}, {{b, a, c}}});
+      std::rotate(mesh.getTriangles(), mesh.getTriangles() + first, mesh.getTriangles() + n + 4);
+      bool isRepaired = false;
+      MeshRepair(mesh).repairAll(&isRepaired);
+      EXPECT_TRUE(isRepaired) << t << ", " << first;
+      EXPECT_EQ(countHoles(mesh), 0) << t << ", " << first;
+      EXPECT_NEAR(volumeOf(mesh), 8, 1e-4) << t << ", " << first;
+    }
+  }
+}
+
 TEST(MeshRepair, KeepsAllThatMeetsAtAnEdge) {
   CompactMesh panels;  // unit squares across an axis, from a corner on
   for (const auto& [axis, corner] :

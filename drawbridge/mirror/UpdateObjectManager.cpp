@@ -47,7 +47,7 @@ bool UpdateObjectManager::isConsolidationPending(bool force) {
   return isRayTracing() && !m_consolidationUpToDate;
 }
 
-// Merging a whole scene takes seconds, so each frame does a quarter of it. What waits is drawn by
+// Merging a whole scene takes a second, so each frame does an eighth of it. What waits is drawn by
 // itself until then. Where much has just changed, it is likely to change again, and all of it
 // waits.
 void UpdateObjectManager::resendConsolidation(bool consolidate, bool atOnce) {
@@ -62,7 +62,7 @@ void UpdateObjectManager::resendConsolidation(bool consolidate, bool atOnce) {
   } else if (const krQVR::IteratorPtr all{World()->GetIterator()}) {
     while (auto* node = queryAs<ARenderNode>(all->MoveNext())) nodes.Add(node);
   }
-  int left = inSteps ? std::max(world->Count() / 4, kQuicklyMerged) : 0;
+  int left = inSteps ? std::max(world->Count() / 8, kQuicklyMerged) : 0;
   bool isComplete = true;
   for (ARenderNode* node : nodes) {
     if (isAboutToChange(*node)) continue;

@@ -763,6 +763,7 @@ class LODConsolidatedWorld : public AWorld {
  private:
   RenderNodeList* ListFor(ARenderNode& node);  // null: in the cells
   void Place(ARenderNode* node);
+  bool Take(ARenderNode* node);
   BSPCell* CellOf(const ARenderNode& node) const;  // null if it is in none of this world
   std::unique_ptr<BaseBucketKey> mKey;
   BSPCell mStatic;

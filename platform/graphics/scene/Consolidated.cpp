@@ -390,7 +390,9 @@ bool LODConsolidatedWorld::AddNode(ARenderNode* node) {
   return !isHere;
 }
 
-bool LODConsolidatedWorld::RemoveNode(ARenderNode* node) {
+bool LODConsolidatedWorld::RemoveNode(ARenderNode* node) { return Take(node); }
+
+bool LODConsolidatedWorld::Take(ARenderNode* node) {
   if (BSPCell* cell = node ? CellOf(*node) : nullptr) {
     cell->Remove(node);
     return true;
@@ -403,7 +405,7 @@ void LODConsolidatedWorld::Settle() {
   std::vector<AutoPtr<ARenderNode>> leaving;
   mStatic.Settle(leaving);
   for (ARenderNode* node : leaving)
-    if (RemoveNode(node)) Place(node);
+    if (Take(node)) Place(node);
 }
 
 void LODConsolidatedWorld::NodeChanged(ISpatialNode* changed, unsigned changes) {
@@ -419,7 +421,7 @@ void LODConsolidatedWorld::NodeChanged(ISpatialNode* changed, unsigned changes) 
     mIsSettled = false;
   else if (!list && cell && !IChangePacket::AffectsWorldBox(changes))
     cell->Changed();
-  else if (RemoveNode(node))
+  else if (Take(node))
     Place(node);
 }
 

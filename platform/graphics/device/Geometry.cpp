@@ -40,12 +40,12 @@ AVertexFormat* AVertexFormat::Clone() const {
   return copy;
 }
 
+// Asked for each mesh, so a known format is found without making it anew.
 AVertexFormat* FormatCache::Acquire(unsigned bits) {
-  const AutoPtr<AVertexFormat> format(new AVertexFormat);
-  const struct {
+  static const struct {
     unsigned bit;
     int key, type;
-  } fields[] = {
+  } kFields[] = {
       {kVertexPosition, AVertexFormat::Key(kUsagePosition), 2},
       {kVertexNormal, AVertexFormat::Key(kUsageNormal), 2},
       {kVertexFourFloats, AVertexFormat::Key(kUsageFourFloats), 3},
@@ -53,9 +53,18 @@ AVertexFormat* FormatCache::Acquire(unsigned bits) {
       {kVertexCoordinates, AVertexFormat::Key(kUsageCoordinates), 1},
       {kVertexCoordinates2, AVertexFormat::Key(kUsageCoordinates, 1), 1},
   };
-  for (const auto& field : fields)
-    if ((bits | kVertexPosition) & field.bit) format->Add({field.key, field.type, 0});
-  return Acquire(format);
+  AVertexFormat::Field fields[std::size(kFields)];
+  int count = 0, offset = 0;
+  for (const auto& [bit, key, type] : kFields) {
+    if (!((bits | kVertexPosition) & bit)) continue;
+    fields[count++] = {key, type, offset};
+    offset += type + 1;
+  }
+  for (const auto& known : mFormats)
+    if (known->Count() == count && std::equal(fields, fields + count, &known->At(0))) return known;
+  AVertexFormat* const format = mFormats.emplace_back(new AVertexFormat);
+  for (int i = 0; i < count; ++i) format->Add(fields[i]);
+  return format;
 }
 
 AVertexFormat* FormatCache::Acquire(AVertexFormat* format) {

@@ -28,8 +28,14 @@ class QVRBridge : public krScene::Bridge, public IBaseInterface {
   bool hasAppearance() const { return m_hasAppearance; }  // the render node was given one
   void setHasAppearance(bool on) { m_hasAppearance = on; }
 
+  // Of a level-of-detail group: the render node has all that the levels can give it. The next visit
+  // then needn't look at them, unless the group is marked for something else than it inherits.
+  bool hasAllLevels() const { return m_hasAllLevels; }
+  void setHasAllLevels(bool on) { m_hasAllLevels = on; }
+
   krSupport::BoundingBox getBoundingBox() override;
   void onUnlinked() override;
+  void onStaleChild() override { m_hasAllLevels = false; }
 
  protected:
   ~QVRBridge() override;
@@ -40,6 +46,7 @@ class QVRBridge : public krScene::Bridge, public IBaseInterface {
   kr::Reference<UpdateObjectManager> m_manager;
   bool m_outdated = true;
   bool m_hasAppearance = false;
+  bool m_hasAllLevels = false;
 };
 
 // Tells a level-of-detail group which level its LodNode shows.

@@ -358,6 +358,17 @@ TEST_F(Mirror, AShapeThatIsTakenAwayIsNoLongerDrawn) {
   EXPECT_EQ(count(settled(), kRed), 0);
 }
 
+TEST_F(Mirror, ALevelWithOtherDataFollowsWithTheNextChangeOfItsGroup) {
+  const Ref<LodGroup> group = makeLevels(1);
+  root->insertChild(group);
+  EXPECT_EQ(count(settled(), kRed), 8 * 8);
+  auto& level = dynamic_cast<MeshGeometry&>(*group->getChild(0));
+  level.setGeometryData(makeSquare(1)->getGeometryData());
+  level.setState(MeshGeometry::kNeedsRecompile);
+  group->setMaterial(paint(u"0 1 0 1"));
+  EXPECT_EQ(count(frame(), kGreen), 32 * 32);
+}
+
 TEST_F(Mirror, ALevelWhoseLoadFailsForANewNodeComesBackWithItsData) {
   struct Loader : krSupport::GeometryDataLoader {
     bool loadGeometry(Ref<krSupport::GeometryData> data) override {

@@ -6,9 +6,9 @@ using krScene::Node;
 
 namespace {
 
-constexpr Node::DirtyFlag kInheritedFlags[] = {Node::kDirtyMatrix,    Node::kDirtyAppearance,
-                                               Node::kDirtyIsVisible, Node::kDirtyIsSelected,
-                                               Node::kDirtyNodeFlag2, Node::kDirtyNodeFlag3};
+constexpr unsigned kInheritedFlags = 1 << Node::kDirtyMatrix | 1 << Node::kDirtyAppearance |
+                                     1 << Node::kDirtyIsVisible | 1 << Node::kDirtyIsSelected |
+                                     1 << Node::kDirtyNodeFlag2 | 1 << Node::kDirtyNodeFlag3;
 
 constexpr int kEnvironmentObjectID = 0;
 
@@ -56,13 +56,11 @@ const krLinear::AffineMatrix& TraversalState::getWorldTransform() const {
 
 void TraversalState::setAllDirty() {
   Frame& frame = m_frames.empty() ? m_aboveRoot : m_frames.back();
-  for (const int flag : kInheritedFlags) frame.dirty |= 1u << flag;
+  frame.dirty |= kInheritedFlags;
 }
 
 unsigned TraversalState::inheritedFlagsOf(const Node& node) {
-  unsigned flags = 0;
-  for (const int flag : kInheritedFlags) flags |= unsigned(node.isDirty(flag)) << flag;
-  return flags;
+  return unsigned(node.getDirtyMask()) & kInheritedFlags;
 }
 
 kr::Reference<krScene::Appearance> TraversalState::getAppearance() const {

@@ -192,7 +192,7 @@ void UpdateVisitor::finishNode(Node& node, QVRBridge* bridge, PacketRef packet) 
     if (m_state.isDirty(Node::kDirtyAppearance)) bridge->setHasAppearance(m_state.hasAppearance());
     bridge->setOutdated(false);
 
-    if (IChangePacket::AffectsWorldBox(packet->Changes())) node.dirtyBoundingBox(true, true);
+    if (IChangePacket::AffectsWorldBox(packet->Changes())) node.dirtyBoundingBox(true, false);
     if (packet->Changes()) manager.ChangeNode(packet);
     if (manager.ChangePacketCount() >= kPacketsInBatch) manager.SyncChanges();
   }
@@ -285,6 +285,22 @@ void UpdateVisitor::apply(krScene::LodCollapse& collapse) {
     apply(static_cast<LodGroup&>(collapse));
 }
 
+namespace {
+
+bool hasOnlyInheritedFlags(const Node& node) {
+  return node.getDirtyMask() == TraversalState::inheritedFlagsOf(node);
+}
+
+bool areAllLevelsConverted(const LodGroup& group) {
+  return group.getPendingLevel() < 0 &&
+         std::ranges::all_of(group.getChildren(), [](const kr::Reference<Node>& level) {
+           const auto* mesh = dynamic_cast<const MeshGeometry*>(level.get());
+           return !mesh || mesh->getState() == MeshGeometry::kCompiled;
+         });
+}
+
+}  // namespace
+
 // A copy is drawn only once it knows its original.
 void UpdateVisitor::apply(LodGroup& group) {
   if (!group.getOriginalNode() && !group.hasProperty(Node::kOriginal) &&
@@ -292,6 +308,9 @@ void UpdateVisitor::apply(LodGroup& group) {
     return;
 
   BridgeRef bridge = findBridge(group);
+  if (bridge && bridge->hasAllLevels() && hasOnlyInheritedFlags(group))
+    return finishNode(group, bridge.get());
+
   const bool hasLevels = group.childCount() != 1;
   const bool isNew = !bridge || LodNode::HasLOD(bridge->getRenderNode()) != hasLevels;
   if (isNew) {
@@ -308,6 +327,7 @@ void UpdateVisitor::apply(LodGroup& group) {
     updateOnlyLevel(group, isNew, *queryAs<MeshNodeChangePacket>(packet));
   for (const kr::Reference<Node>& level : group.getChildren()) clearDirtyFlags(*level);
   clearDirtyFlags(group, kFirstOwnFlag, LodGroup::kDirtyLodCollapseGroup);
+  bridge->setHasAllLevels(areAllLevelsConverted(group));
   finishNode(group, bridge.get(), packet);
 }
 

@@ -58,10 +58,15 @@ void MeshGeometry::setGeometryData(const kr::Reference<GeometryData>& data) {
 
 void MeshGeometry::setState(State state) {
   if (m_state.exchange(state) == state) return;
-  if (state != kCompiled) return dirtyBoundingBox(true, true);
+  if (state != kCompiled) dirtyBoundingBox(true, true);
   // A level-of-detail group takes its box from the levels that are compiled.
-  for (Group* parent : getParents())
-    if (parent->isLeafNode()) parent->dirtyBoundingBox(true, false);
+  for (Group* parent : getParents()) {
+    if (!parent->isLeafNode()) continue;
+    if (state == kCompiled)
+      parent->dirtyBoundingBox(true, false);
+    else if (parent->getBridge())
+      parent->getBridge()->onStaleChild();
+  }
 }
 
 void MeshGeometry::requestRecompile() {

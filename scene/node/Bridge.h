@@ -17,6 +17,9 @@ class Bridge : public kr::Thing, public krSupport::DeletionSignaller<Bridge> {
   // of it, no more.
   virtual void onUnlinked() {}
 
+  // A mesh that is a child of the node has to be converted anew. Nothing else may mark the node.
+  virtual void onStaleChild() {}
+
   // If not, the node moves the box by the world matrix of its parent.
   bool isWorldspaceBoundingBox() const { return m_worldspaceBoundingBox; }
   void setIsWorldspaceBoundingBox(bool on) { m_worldspaceBoundingBox = on; }

@@ -261,7 +261,7 @@ class Node : public krSupport::Owner,
   kr::Reference<MetaData> getMetaData() const;  // without its own, that of the original
 
   void setBridge(const kr::Reference<Bridge>& bridge);
-  kr::Reference<Bridge> getBridge() const { return m_bridge; }
+  const kr::Reference<Bridge>& getBridge() const { return m_bridge; }
   // From a patch and an element of the renderer's merged meshes to the patch of the node's data.
   virtual int convertOptimizedPatchIndex(int patch, int /*element*/) const { return patch; }
 
@@ -270,6 +270,7 @@ class Node : public krSupport::Owner,
   virtual void setAllDirty(bool on);
   bool isDirty() const { return m_dirtyMask; }
   bool isDirty(int flag) const { return m_dirtyMask >> flag & 1; }
+  std::uint64_t getDirtyMask() const { return m_dirtyMask; }
   int getLastDirtyFlag() const { return m_lastDirtyFlag; }
   // The child that the last change came through, or (deep) where it began; else the node itself.
   Node* getLastDirtySource(bool deep) const;

@@ -44,6 +44,24 @@ bool clearDirtyFlags(Node& node, int first = 0, int last = kFirstOwnFlag - 1) {
   return any;
 }
 
+// An update of a large scene mostly waits for memory. What is asked for some nodes ahead is there
+// in time.
+template <class T>
+void fetch(const T* object) {
+  constexpr std::size_t kLine = 64;
+  for (std::size_t i = 0; i < sizeof(T); i += kLine)
+    __builtin_prefetch(reinterpret_cast<const char*>(object) + i);
+}
+
+// Of groups that place a single part, the part too.
+void fetchAhead(const kr::vector<kr::Reference<Node>>& siblings, int i) {
+  constexpr int kGroupsAhead = 4, kPartsAhead = 2;
+  if (i + kGroupsAhead < siblings.size()) fetch(siblings[i + kGroupsAhead].get());
+  if (i + kPartsAhead >= siblings.size()) return;
+  const auto& below = siblings[i + kPartsAhead]->getChildren();
+  if (below.size() == 1) fetch(below[0].get());
+}
+
 template <class Packet = ChangePacket>
 Packet* newPacket(ARenderNode* node) {
   return static_cast<Packet*>(node->NewChangePacket());
@@ -135,6 +153,7 @@ void UpdateVisitor::visitNode(Node& node) {
 // Goes through the children by index, as listeners may edit the graph meanwhile.
 void UpdateVisitor::visitChildren(Node& parent) {
   for (int i = 0; i < parent.childCount(); ++i) {
+    fetchAhead(parent.getChildren(), i);
     Node& child = *parent.getChildren()[i];
     if (m_state.shouldTraverse(child) && !isVisitedElsewhere(child, parent)) visitNode(child);
   }
@@ -194,6 +213,7 @@ void UpdateVisitor::finishNode(Node& node, QVRBridge* bridge, PacketRef packet) 
 
     if (IChangePacket::AffectsWorldBox(packet->Changes())) node.dirtyBoundingBox(true, false);
     if (packet->Changes()) manager.ChangeNode(packet);
+    fetch(packet->Node());
     if (manager.ChangePacketCount() >= kPacketsInBatch) manager.SyncChanges();
   }
   if (m_state.isDirty(Node::kDirtyAppearance) && node.hasMaterial())

@@ -29,8 +29,6 @@ namespace {
 using krLinear::Point;
 using krLinear::Vector;
 
-constexpr double kNarrow = 0.01;  // an area, by the squares of the edges around
-
 // What is there twice, piece by piece.
 class Repeats {
  public:
@@ -203,6 +201,7 @@ bool Repeats::isWoundLike(const Piece& piece, const Piece& other) const {
 
 // As tessellations and cuts leave them along an edge or on a side.
 bool Repeats::isScrap(const Piece& piece) const {
+  constexpr double kNarrow = 0.01;
   if (piece.hasInnerVertex || piece.numHanging == 0) return false;
   return (piece.triangles.size() == 1 && piece.numHanging == 1) ||
          piece.numFlat == piece.numHanging || piece.area < kNarrow * piece.hangingLength2;
@@ -277,6 +276,7 @@ void Repeats::addInnerRepeats(int number, kr::vector<int>& needless) const {
 
 // Whether the triangle is narrow, or others that are no copies cover it on all sides.
 bool Repeats::showsNothing(int t) const {
+  constexpr double kNarrow = 1e-4;  // some thousand times as long as it is wide
   const Point a = at(3 * t), b = at(3 * t + 1), c = at(3 * t + 2);
   const double length2 = distance2(a, b) + distance2(b, c) + distance2(c, a);
   if (cross(b - a, c - a).length() / 2 < kNarrow * length2) return true;

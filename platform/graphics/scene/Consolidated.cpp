@@ -235,7 +235,7 @@ void BSPCell::Settle(std::vector<AutoPtr<ARenderNode>>& leaving) {
     for (ARenderNode* node : mMerged) followParts(*node, looksNew);
     if (looksNew) mWaitsForMerging = CouldMergeMore();
   }
-  const unsigned settled = kChangedInPlace | (mWaitsForMerging ? 0 : kNodeChanged);
+  const unsigned settled = mWaitsForMerging ? kChangedInPlace : kChangedInPlace | kNodeChanged;
   for (int i = 0; i < int(mItems.size()); ++i)
     if (ARenderNode* node = meet(mItems, i); node && (node->Flags() & kChangedInPlace))
       follow ? node->ClearFlag(settled) : void(leaving.emplace_back(node));

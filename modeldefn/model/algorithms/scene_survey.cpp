@@ -119,11 +119,11 @@ const void* scene_survey::keyOf(const scene_node* node) {
 }
 
 const void* scene_survey::variantOf(const Place& place) const {
-  return place.node ? classOf(place.node, looksBelow(place).kinds) : nullptr;
+  if (!place.node) return nullptr;
+  return classOf(place.node, m_looksDiffer ? looksBelow(place).kinds : 0);
 }
 
 const void* scene_survey::classOf(const scene_node* node, unsigned kinds) const {
-  if (!m_looksDiffer) kinds = 0;
   if (kinds == 0 && !m_formsDiffer) return keyOf(node);
   // A transform node and the group in it that show one entity become one item.
   const auto* const reference = dynamic_cast<const scene_node_reference*>(node);
@@ -244,7 +244,9 @@ scene_survey::Place scene_survey::plainOf(const Place& place) const {
 }
 
 node_looks scene_survey::paintOf(const Place& place) const {
-  const Looks before = looksBelow(plainOf(place)), after = looksBelow(place);
+  const Place plain = plainOf(place);
+  if (plain == place) return {};
+  const Looks before = looksBelow(plain), after = looksBelow(place);
   node_looks paint{after.first};
   for (const unsigned kind : {kPointStyles, kCurveStyles, kSurfaceStyles}) {
     const bool isSame =

@@ -25,11 +25,11 @@ kr::Reference<presentation_style_assignment> node_styles::createAssignment(
   if (kinds & kPointStyles) styles->setPointStyle(const_cast<point_style*>(node.getPointStyle()));
   if (kinds & kCurveStyles) styles->setCurveStyle(const_cast<curve_style*>(node.getCurveStyle()));
   if (!(kinds & kSurfaceStyles)) return styles;
-  const layered_shader* const frontShader = node.getLayeredShader(true);
-  const layered_shader* const backShader = node.getLayeredShader(false);
+  // The same picture may lie on both sides in other ways.
+  const bool areSidesAlike = node.getSurfaceStyle(true) == node.getSurfaceStyle(false) &&
+                             node.getLayeredShader(true) == node.getLayeredShader(false);
   const kr::Reference<surface_side_style> front = sideStyle(node, true);
-  const kr::Reference<surface_side_style> back =
-      backShader && backShader == frontShader ? front : sideStyle(node, false);
+  const kr::Reference<surface_side_style> back = areSidesAlike ? front : sideStyle(node, false);
   if (front)
     styles->setSurfaceStyle(new surface_style_usage(
         front == back ? surface_side::both : surface_side::positive, front));

@@ -526,6 +526,27 @@ TEST(DefinitionRoundTrip, MeshesAndShadersComeBack) {
   EXPECT_EQ(made->style.getNumMaterials(), 1);
 }
 
+TEST(DefinitionRoundTrip, EachSideKeepsTheWayInWhichAPictureLiesOnIt) {
+  TestScene scene;
+  model_style& style = scene.owner->style;
+  const kr::Reference shader =
+      style.createLayeredShader(style.createSurfaceMaterial(new label("m")));
+  scene_mesh* const square = scene.square(2);
+  scene.setRoot(scene.part(1, square));
+  for (const bool front : {true, false}) {
+    const kr::Reference side = new surface_side_style(shader);
+    side->setTextureMapping(new texture_mapping);
+    side->getTextureMapping()->setTransform(shift(front));
+    square->setSurfaceStyle(front, side.get());
+  }
+  const kr::Reference<model> made = definitionOf(*scene.owner);
+  ASSERT_TRUE(made->sceneGraph.required(false));
+  for (const bool front : {true, false}) {
+    const surface_side_style& side = *nodesOf<scene_mesh>(*made).at(0)->getSurfaceStyle(front);
+    EXPECT_EQ(side.getTextureMapping()->getTransform(), shift(front));
+  }
+}
+
 // Saving renames the pictures. Those of faces have styles of their own.
 TEST(DefinitionRoundTrip, SavedElsewhereItLeavesItsSourceThePictures) {
   std::optional<krOS::TestFolder> home(std::in_place);

@@ -99,6 +99,10 @@ bool viewsAlike(const ParameterGroup* a, const ParameterGroup* b) {
 const ParameterGroup* filled(const ParameterGroup* group) {
   return group && group->getParameterCount() > 0 ? group : nullptr;
 }
+template <class Group>
+const ParameterGroup* filled(const std::optional<kr::Reference<Group>>& group) {
+  return group ? filled(group->get()) : nullptr;
+}
 
 }  // namespace
 
@@ -171,7 +175,9 @@ bool Appearance::looksLike(const Appearance& other) const {
   };
   return this == &other ||
          (m_drawStates == other.m_drawStates && m_styleType == other.m_styleType &&
-          alike(baseLayer(), other.baseLayer()) &&
+          viewsAlike(m_material.get(), other.m_material.get()) &&
+          viewsAlike(filled(m_objectAssociations), filled(other.m_objectAssociations)) &&
+          viewsAlike(filled(m_styleProperties), filled(other.m_styleProperties)) &&
           std::equal(m_layers.begin(), m_layers.end(), other.m_layers.begin(), other.m_layers.end(),
                      alike) &&
           viewsAlike(m_objectProperties.get(), other.m_objectProperties.get()) &&

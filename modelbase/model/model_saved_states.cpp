@@ -127,8 +127,12 @@ bool model_saved_states::isChangedByOthers(const tpf_original_file& file) const 
   const FileVersion now = versionOf(file);
   if (now == known.version) return false;
   if (!isInFile(file, known)) return true;
-  // Else it has to be asked again: when a drive comes back, names may lead apart.
-  if (readState(file).names == known.names || leadThereForGood(known.names, folderOf(file)))
+  // Else it has to be asked again: when a drive comes back, the file's names or those known may
+  // lead elsewhere.
+  const std::set<IString> names = readState(file).names;
+  const IString folder = folderOf(file);
+  if (names == known.names ||
+      (leadThereForGood(names, folder) && leadThereForGood(known.names, folder)))
     m_states[file.sourcePath()].version = now;
   return false;
 }

@@ -291,6 +291,28 @@ TEST(references, SuchAChoiceIsNotLostEitherIfLibrariesComeBackOnlyLater) {
     }
 }
 
+// Nor if it lies in an earlier file, which somebody puts back while the library is away.
+TEST(references, SuchAChoiceIsNotLostEitherIfAnEarlierFileIsPutBack) {
+  const Office office;
+  office.paint("a/library", "oak");
+  office.paint("b/library", "elm");
+  office.make("a/car/wheel.tpf", "a/library");
+  Car(office, "a/car");
+  office.copy("a/car/wheel.tpf", "earlier.tpf");
+  office.move("a/car", "b/boat");
+  const Car ours(office, "b/boat");
+  office.choose(ours.wheel(), "b/library");
+  ASSERT_TRUE(ours.saveAll());
+  office.move("a/library", "away");
+  office.copy("earlier.tpf", "b/boat/wheel.tpf");
+  EXPECT_FALSE(ours.isWheelOutOfDate());  // as long as only the namesake is seen
+  office.move("away", "a/library");
+  EXPECT_TRUE(ours.isWheelOutOfDate());
+  ours.wheel().style.createSurfaceMaterial(new label("red"));
+  EXPECT_FALSE(ours.saveAll());
+  EXPECT_EQ(office.shownBy("b/boat/wheel.tpf"), "GIF8 oak");
+}
+
 // Else a part would show what comes to where its pictures lay, or lose those that were chosen anew.
 TEST(references, NewNamesAreWrittenThoughTheyAreNoEdit) {
   const struct {

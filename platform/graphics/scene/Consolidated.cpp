@@ -61,8 +61,9 @@ class CellIterator : public IWorldIterator {
     const int items = isDrawnOnly ? int(apart.size()) : int(all.size());
     const int merged = mFilter == kStoredOrder ? 0 : int(mCell->MergedNodes().size());
     while (mNext < items) {
-      const int i = mNext++;
-      if (ARenderNode* node = isDrawnOnly ? all[apart[i]].Get() : meet(all, i)) return node;
+      const int i = isDrawnOnly ? apart[mNext++] : mNext++;
+      if (i >= int(all.size())) continue;  // the cell was split since it was merged
+      if (ARenderNode* node = isDrawnOnly ? all[i].Get() : meet(all, i)) return node;
     }
     if (mNext < items + merged) return mCell->MergedNodes()[mNext++ - items].Get();
     while (mNext < items + merged + 2)
@@ -299,7 +300,7 @@ void BSPCell::Split() {
   }
   for (ARenderNode* node : mItems)
     if (node) mChildren[node->WorldBox().Center()[mAxis] > mPlane]->Add(node);
-  mItems = {};  // with its memory: such cells stay empty
+  mItems = decltype(mItems)();  // with its memory: such cells stay empty
   mCount = 0;
   mMerged.clear();
 }

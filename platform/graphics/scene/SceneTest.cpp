@@ -343,6 +343,23 @@ TEST(Scene, NodesMayChangeAndGoDuringAWalk) {
   }
 }
 
+TEST(Scene, ACellMaySplitWhileItIsDrawn) {
+  const AutoPtr<LODConsolidatedWorld> world(new LODConsolidatedWorld);
+  const AutoPtr<SimpleMesh> shape(box());
+  const auto add = [&](int begin, int end) {
+    for (int i = begin; i < end; ++i)
+      world->AddNode(node(shape, AutoPtr(solid(i / 300.0f, 1, 1)), {float(i), 0, 0}));
+  };
+  add(0, 50);
+  IWorldIterator* const drawn = world->StaticScene()->GetIterator(kDrawnOnly);
+  EXPECT_TRUE(drawn->MoveNext());
+  add(50, 300);
+  while (drawn->MoveNext()) {
+  }
+  drawn->Delete();
+  EXPECT_EQ(seen(u"DrawFilterAgent", world).size(), 300u);
+}
+
 // Such as one for a reflection, which finds few nodes left and joins the cells.
 TEST(Scene, AWalkGoesOnAfterOneWithinIt) {
   const AutoPtr<LODConsolidatedWorld> world(new LODConsolidatedWorld);

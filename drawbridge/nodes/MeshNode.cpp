@@ -7,6 +7,7 @@ namespace krDrawBridge {
 void MeshNode::RenderGeoms(kr::Reference<SharedGeomList> list) {
   if (list == m_geometry) return;
   m_geometry = std::move(list);
+  m_modelBox = modelBox(m_geometry.get());
   dropItems();
   ClearFlag(kNodeItemsBuilt | kNodeBoxValid);
 }

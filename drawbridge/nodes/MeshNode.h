@@ -20,10 +20,11 @@ class MeshNode : public GeomListNode {
 
  protected:
   MeshNode(const MeshNode&) = default;
-  SBox3 ComputeWorldBox() override { return toWorld(modelBox(m_geometry.get())); }
+  SBox3 ComputeWorldBox() override { return toWorld(m_modelBox); }
 
  private:
   kr::Reference<SharedGeomList> m_geometry;
+  SBox3 m_modelBox;  // kept here, as moves ask for it and would wait for the geometry's memory
 };
 
 }  // namespace krDrawBridge

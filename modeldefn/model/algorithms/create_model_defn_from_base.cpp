@@ -257,7 +257,8 @@ void create_model_defn_from_base::makePlain(const scene_survey::Place& plain) {
 
 void create_model_defn_from_base::addGeometry(const scene_node* node, const Item& item,
                                               const node_looks& paint) {
-  m_openItems.push_back({item, paint, m_survey->isHiddenHereOnly(node)});
+  const unsigned common = paint.kinds == 0 ? 0 : m_survey->commonKindsIn(placeOf(node));
+  m_openItems.push_back({item, paint, common, m_survey->isHiddenHereOnly(node)});
 }
 
 // The item, in a group that tells what holds at this place only.
@@ -473,10 +474,16 @@ void create_model_defn_from_base::groupItems(const Group& child) {
 // A group whose items are all painted alike is painted itself, or each way there and back would add
 // one. Any other has no styles, since these would win over all below it.
 node_looks create_model_defn_from_base::commonPaintOf(std::span<const OpenItem> items) const {
-  const node_looks first = items.front().paint;
+  node_looks paint = items.front().paint;
+  for (const OpenItem& open : items) {
+    if (open.paint.kinds == 0 || open.hidden) return {};
+    paint.kinds |= open.paint.kinds;
+  }
+  // Some of them may have by themselves what others are painted with.
   for (const OpenItem& open : items)
-    if (open.paint.kinds == 0 || open.hidden || !m_survey->lookAlike(open.paint, first)) return {};
-  return first;
+    if ((paint.kinds & ~open.common) || !m_survey->lookAlike({open.paint.node, paint.kinds}, paint))
+      return {};
+  return paint;
 }
 
 // Copies the choices of a switch, of which some may have no item.

@@ -81,8 +81,9 @@ class create_model_defn_from_base : public scene_graph_traversal {
 
   struct OpenItem {
     Item item;
-    node_looks paint = {};  // at this place only, as is the next
-    bool hidden = false;
+    node_looks paint = {};  // at this place only
+    unsigned common = 0;    // if painted: the kinds of styles that all shapes in it share here
+    bool hidden = false;    // at this place only
   };
   // A part on its way up to the part around it, with what the nodes between say of it.
   struct Instance {

@@ -304,6 +304,23 @@ TEST(DefinitionRoundTrip, WhatIsPaintedInSeveralKindsOfStylesStaysOne) {
   }
 }
 
+// Else each thing in it would get a group of its own with the rest of the paint.
+TEST(DefinitionRoundTrip, AGroupStaysPaintedThoughAThingInItHasThatColourAnyhow) {
+  TestDefinition d;
+  const auto valve = pointLeaf("valve"), pipe = pointLeaf("pipe");
+  const auto pump = groupOf({valve, pipe}, shift(1));
+  d.product({valve, pipe, pump});
+  d.style(valve.get(), painted(0.25));
+  const kr::Reference paint = painted(0.25);
+  paint->setCurveStyle(new curve_style);
+  d.style(pump.get(), paint);
+
+  const Lines expected = visiblePoints(*d.owner);
+  const kr::Reference<model> made = definitionOf(*savedAndRead(*d.owner));
+  EXPECT_EQ(visiblePoints(*made), expected);
+  EXPECT_EQ(nodesOf<scene_node>(*made).size(), nodesOf<scene_node>(*d.owner).size());
+}
+
 // As a damaged file may have it.
 TEST(DefinitionRoundTrip, WhatStandsInItselfEnds) {
   TestScene scene;

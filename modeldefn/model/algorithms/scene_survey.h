@@ -52,6 +52,8 @@ class scene_survey {
   // show one part or item. Most often the place itself.
   Place plainOf(const Place& place) const;
   node_looks paintOf(const Place& place) const;  // which does that; without kinds if none is needed
+  // The kinds of styles in which all shapes there look alike.
+  unsigned commonKindsIn(const Place& place) const { return looksBelow(place).common(); }
   bool lookAlike(const node_looks& a, const node_looks& b) const {
     return looksOf(a) == looksOf(b);
   }

@@ -37,7 +37,7 @@ void saveProduct(const IString& file);
 
 // Each gives a group with one group for each part, which places a LodGroup. Curves and lights of
 // models and the colours and pictures of OBJ files are passed over. Lights and clip planes are
-// linked to each LodGroup, as groups don't pass them down.
+// linked to each LodGroup: it has a material of its own, and so inherits none.
 Reference<krScene::Group> readModelFile(const IString& file);
 Reference<krScene::Group> readObjFile(const IString& file);
 Reference<krScene::Group> readStlFile(const IString& file);

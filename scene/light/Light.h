@@ -149,7 +149,8 @@ class Light : public Locator {
 };
 
 // Lets the light shine on the node, or clip it, under the light's present id. False if it does
-// already, or if a light that is to shine has no id.
+// already, or if a light that is to shine has no id. A node without a material of its own is drawn
+// with the whole appearance of the nearest one above that has one, so link that one instead.
 bool linkLightToNode(Light& light, Node& node);
 void getLinkedNodes(const Light& light, kr::list<kr::Reference<Node>>& nodes);
 

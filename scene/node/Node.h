@@ -387,7 +387,6 @@ class Node : public krSupport::Owner,
   void forgetBoundingBox();
   void dirtyBoxesAfterMove();
   void dirtyBoxesBelow();
-  void markAboveBox();
   krSupport::BoundingBox findBoundingBox(bool useBridge) const;
 
   void send(const kr::Reference<NodeSignal>& signal);
@@ -412,7 +411,6 @@ class Node : public krSupport::Owner,
   bool m_maintainSceneHierarchy = false;
   bool m_followsParents = false;  // or a node below does, or once did
   bool m_boxForgotten = false;    // since its computation began
-  bool m_hasBoxesBelow = false;   // or had some before the last move
 
   krSupport::BoundingBox m_box;
   krLinear::AffineMatrix m_matrix;

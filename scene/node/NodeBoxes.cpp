@@ -26,20 +26,12 @@ void Node::dirtyBoxesAfterMove() {
 
 // A child moves only with its first parent, but its box counts for all of them.
 void Node::dirtyBoxesBelow() {
-  if (!std::exchange(m_hasBoxesBelow, false)) return;
   forEachChild([&](Node& child) {
     if (child.m_firstParent != this) return;
     child.forgetBoundingBox();
     for (Group* other : child.m_otherParents) other->dirtyBoundingBox(true, false);
     child.dirtyBoxesBelow();
   });
-}
-
-// So that the next move comes here. Most subgraphs have boxes only at their top, where they are
-// drawn, and needn't be walked any deeper.
-void Node::markAboveBox() {
-  for (Node* above = m_firstParent; above && !above->m_hasBoxesBelow; above = above->m_firstParent)
-    above->m_hasBoxesBelow = true;
 }
 
 const BoundingBox& Node::updateBoundingBox(bool useBridge) {
@@ -49,7 +41,6 @@ const BoundingBox& Node::updateBoundingBox(bool useBridge) {
   if (m_boxForgotten) box = findBoundingBox(useBridge);  // a child's listener has moved something
   m_box = box;
   if (m_box.isUnbounded()) return m_box;
-  markAboveBox();
 
   // A parent that has a box got it while this node had none.
   for (int i = 0; i < parentCount(); ++i)
@@ -85,7 +76,6 @@ void Node::setBoundingBox(const BoundingBox& box) {
   const BoundingBox given = box;  // the argument may be a cached box
   dirtyBoundingBox(true, false);
   m_box = given;
-  markAboveBox();
   sendBoundingBoxSignal();
 }
 

@@ -66,6 +66,7 @@ class Repeats {
   bool liesInBody(const Piece& piece, int triangle) const;
   bool isNeedless(int piece) const;
   bool showsNothing(int triangle) const;
+  void addCopies(int triangle, kr::vector<int>& needless) const;
   void addLeftOver(int edge, kr::vector<int>& needless) const;
   void addInnerRepeats(int piece, kr::vector<int>& needless) const;
   template <class Test>
@@ -289,6 +290,17 @@ bool Repeats::showsNothing(int t) const {
   return isCovered(3 * t) && isCovered(3 * t + 1) && isCovered(3 * t + 2);
 }
 
+// All copies but the first, where one triangle goes on at each side. Where that is turned, each
+// copy may have found a neighbour.
+void Repeats::addCopies(int t, kr::vector<int>& needless) const {
+  if (!isRepeated(t) || anyCopy(t, [&](int copy) { return copy < t; })) return;
+  std::size_t numCopies = 1;
+  anyCopy(t, [&](int) { return ++numCopies, false; });
+  for (int side = 3 * t; side < 3 * t + 3; ++side)
+    if (m_pieces.sidesAt(m_edgeOf[side]).size() != numCopies + 1) return;
+  anyCopy(t, [&](int copy) { return needless.append(copy), false; });
+}
+
 // Two triangles back to back that are left over at an edge, while all others go on there. Elsewhere
 // a surface may lead through one of them, and is closed without both as well.
 void Repeats::addLeftOver(int edge, kr::vector<int>& needless) const {
@@ -310,6 +322,8 @@ void Repeats::addLeftOver(int edge, kr::vector<int>& needless) const {
 kr::vector<int> Repeats::findNeedless() const {
   kr::vector<int> needless;
   if (m_numTriangles.empty()) return needless;
+  for (int t = 0; t < m_mesh.getNumTriangles(); ++t) addCopies(t, needless);
+  if (!needless.isEmpty()) return needless;  // without them, other pieces are found
   for (int edge = 0; edge < m_pieces.numEdges(); ++edge) addLeftOver(edge, needless);
   for (int i = 0; i < int(m_found.size()); ++i) {
     if (const kr::vector<int> backs = findSecondSide(m_found[i]); !backs.isEmpty())

@@ -393,6 +393,16 @@ TEST(MeshRepair, BodiesThatAreThereTwiceCountOnceAlsoIfATriangleIsTurned) {
   EXPECT_NEAR(volumeOf(mesh), 24, 1e-4);
 }
 
+TEST(MeshRepair, ATriangleThatIsThereBothWaysBesideATurnedOneGoesOnce) {
+  CompactMesh mesh;
+  mesh.resizeVertexArray(4);
+  for (int v = 0; v < 4; ++v)
+    mesh.getVertices()[v] = {1.f * (v == 1), 1.f * (v == 2), 1.f * (v == 3)};
+  addTriangles(mesh, {{{2, 0, 1}}, {{0, 1, 3}}, {{2, 1, 3}}, {{0, 2, 3}}, {{1, 2, 3}}});
+  EXPECT_TRUE(repairAll(mesh));
+  EXPECT_NEAR(std::abs(volumeOf(mesh)), 1 / 6., 1e-6);  // most of it faces inwards
+}
+
 TEST(MeshRepair, SheetsOfWhichAnEndHasTwoSidesKeepBoth) {
   CompactMesh mesh = test::makeSheet(5);
   constexpr int kVertex = 7;  // next to the border

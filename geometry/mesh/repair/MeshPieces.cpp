@@ -39,6 +39,7 @@ class SideJoiner {
   void joinAroundEnds(Sides sides);
   void joinByAngle(Sides sides);
   void findLeaves(const MeshPieces& pieces);
+  void findOdd(const MeshPieces& pieces);
   bool untangle(Sides sides);
   void rebuild();
   void openCuts();
@@ -67,6 +68,7 @@ class SideJoiner {
   JoinedSets m_leaves;              // of triangles
   std::vector<bool> m_isLeaf;       // by the lowest triangle
   std::vector<int> m_numFreeEdges;  // of each triangle in a leaf
+  std::vector<bool> m_isOdd;        // triangles
 };
 
 // False for two with the same corners. If they have only the edge's vertices in common, they are
@@ -154,6 +156,32 @@ void SideJoiner::findLeaves(const MeshPieces& pieces) {
   for (const int t : ends) m_isLeaf[m_leaves.find(t)] = true;
 }
 
+// Odd triangles pass all their edges the way that too many do, as one that is turned where closed
+// bodies touch. So they are paired as if they were turned back, which evens these edges out. Where
+// triangles lie on each other, any of them may be the odd one: then none is.
+void SideJoiner::findOdd(const MeshPieces& pieces) {
+  m_isOdd.resize(m_mesh.getNumTriangles());
+  const auto wayOf = [this](int side) { return placeAt(side) < placeAt(endOf(side)) ? 1 : -1; };
+  std::vector<int> edgeOf(m_partners.size()), surplus(pieces.numEdges());
+  std::vector<int> tops;
+  for (int edge = 0; edge < pieces.numEdges(); ++edge) {
+    tops.clear();
+    for (const int side : pieces.sidesAt(edge)) {
+      edgeOf[side] = edge, surplus[edge] += wayOf(side);
+      tops.push_back(placeAt(topOf(side)));
+    }
+    std::ranges::sort(tops);
+    if (tops.size() % 2 != 0 || std::ranges::adjacent_find(tops) != tops.end()) return;
+  }
+  for (int t = 0; t < m_mesh.getNumTriangles(); ++t) {
+    const int sides[] = {3 * t, 3 * t + 1, 3 * t + 2};
+    const auto isTooMuch = [&](int side) { return surplus[edgeOf[side]] * wayOf(side) > 1; };
+    m_isOdd[t] = !pieces.isCollapsed(t) && std::ranges::all_of(sides, isTooMuch);
+    if (!m_isOdd[t]) continue;
+    for (const int side : sides) surplus[edgeOf[side]] -= 2 * wayOf(side);
+  }
+}
+
 // Leaves that hang on a surface are paired by themselves. Single triangles don't go on there.
 void SideJoiner::joinByAngle(Sides sides) {
   std::vector<int> leaves, others;
@@ -173,7 +201,8 @@ void SideJoiner::pairByAngle(const std::vector<int>& sides) {
   const auto at = [&](int place) { return m_mesh.getVertices()[place].asPoint(); };
   std::vector<EdgeSide> around;
   for (const int side : sides)
-    around.push_back({at(placeAt(topOf(side))) - at(from), placeAt(side) == from});
+    around.push_back(
+        {at(placeAt(topOf(side))) - at(from), (placeAt(side) == from) != m_isOdd[side / 3]});
   const std::vector<int> partners = pairEdgeSides(at(to) - at(from), around);
   for (int i = 0; i < int(sides.size()); ++i) {
     if (partners[i] > i) join(sides[i], sides[partners[i]]);
@@ -277,7 +306,7 @@ MeshPieces::MeshPieces(const CompactMesh& mesh, MeshSeams::Kind kind, bool isByR
       joiner.joinOwn(sides);
   }
   for (const int edge : turned) joiner.joinOwn(sidesAt(edge));
-  if (!crowded.empty()) joiner.findLeaves(*this);
+  if (!crowded.empty()) joiner.findLeaves(*this), joiner.findOdd(*this);
   for (const int edge : crowded) joiner.joinAroundEnds(sidesAt(edge));
   for (const int edge : crowded) {
     joiner.joinAroundEnds(sidesAt(edge));  // what has come together meanwhile

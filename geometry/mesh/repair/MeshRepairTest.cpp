@@ -403,6 +403,24 @@ TEST(MeshRepair, ATriangleThatIsThereBothWaysBesideATurnedOneGoesOnce) {
   EXPECT_NEAR(std::abs(volumeOf(mesh)), 1 / 6., 1e-6);  // most of it faces inwards
 }
 
+TEST(MeshRepair, BodiesThatTouchKeepTheirVolumeWhicheverTriangleIsTurned) {
+  CompactMesh boxes =
+      makeBoxes({{{1, 1, 2}, {1, 0, 0}}, {{1, 1, 2}, {0, 0, 0}}, {{2, 1, 2}, {0, 1, 0}}});
+  for (int t = 0; t < 12; t += 2) {  // the first one's sides get their other diagonals
+    MeshTriangle &side = boxes.getTriangles()[t], &other = boxes.getTriangles()[t + 1];
+    const int a = side[0], b = side[1], c = side[2], d = other[2];
+    side = {{a, b, d}}, other = {{b, c, d}};
+  }
+  krUtil::Progress progress;
+  meshCompact(boxes, progress);
+  for (int t = 0; t < boxes.getNumTriangles(); ++t) {
+    CompactMesh mesh = boxes;
+    std::swap(mesh.getTriangles()[t][0], mesh.getTriangles()[t][1]);
+    EXPECT_TRUE(repairAll(mesh)) << t;
+    EXPECT_NEAR(volumeOf(mesh), 8, 1e-4) << t;
+  }
+}
+
 TEST(MeshRepair, SheetsOfWhichAnEndHasTwoSidesKeepBoth) {
   CompactMesh mesh = test::makeSheet(5);
   constexpr int kVertex = 7;  // next to the border

@@ -5,6 +5,7 @@
 #include <cstddef>
 #include <utility>
 
+#include "kr/SmallObject.h"
 #include "kr/core.h"
 #include "kr/functional.h"
 
@@ -26,7 +27,7 @@ inline int atomic_decrement(int* value) {
 // Base of objects that delete themselves when their last Reference goes. They may also live on
 // the stack or be deleted by hand as long as no Reference has held them. A constructor must not
 // put `this` into a Reference that ends before the constructor does.
-class ReferenceCount {
+class ReferenceCount : public SmallObject {
  public:
   ReferenceCount() = default;
   ReferenceCount(const ReferenceCount&) {}

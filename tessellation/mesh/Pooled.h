@@ -4,14 +4,16 @@
 #include <new>
 
 #include "kr/BlockAllocator.h"
+#include "kr/ReferenceCount.h"
 #include "kr/theOnly.h"
 #include "krThread/Mutex.h"
 
 namespace krTess {
 
-// Base of a final class T whose objects come from a pool of its own, which all threads share.
+// Base of a final counted class T whose objects come from a pool of its own, which all threads
+// share.
 template <class T>
-class Pooled {
+class Pooled : public kr::ReferenceCount {
  public:
   static void* operator new(std::size_t size) {
     if (size != sizeof(T)) throw std::bad_alloc();

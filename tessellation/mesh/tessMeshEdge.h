@@ -14,7 +14,7 @@ using EdgeRef = kr::Reference<tessMeshEdge>;
 // records, and borrows its face, which breaks the rings of references when it dies.
 //
 // The setters only store: whoever changes the start vertex sees to the vertices' edge lists.
-class tessMeshEdge final : public kr::ReferenceCount, public Pooled<tessMeshEdge> {
+class tessMeshEdge final : public Pooled<tessMeshEdge> {
  public:
   explicit tessMeshEdge(int id) : m_id(id) {}
   tessMeshEdge(int id, const VertexRef& start, const VertexRef& end, tessMeshFace* face)

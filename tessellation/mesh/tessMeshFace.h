@@ -11,7 +11,7 @@ struct CurveData;
 // A loop of half-edges, counter-clockwise in (u, v). A corner is the start of an edge, and corners
 // count from the first edge. Searches give the first that fits, or null. Functions that fill lists
 // empty them first. A face without edges is a loop without corners.
-class tessMeshFace final : public kr::ReferenceCount, public Pooled<tessMeshFace> {
+class tessMeshFace final : public Pooled<tessMeshFace> {
  public:
   explicit tessMeshFace(int id) : m_id(id) {}
   ~tessMeshFace() override;

@@ -2,7 +2,6 @@
 
 #include <cstdint>
 
-#include "kr/ReferenceCount.h"
 #include "kr/list.h"
 #include "kr/vector.h"
 #include "krLinear/Point.h"
@@ -18,7 +17,7 @@ class tessMeshVertexUV;
 // Where a vertex comes from. It is only carried along.
 enum tessMeshVertexType : std::int32_t { kEdgeVertex = 2, kImprintVertex = 3 };
 
-class tessMeshVertex final : public kr::ReferenceCount, public Pooled<tessMeshVertex> {
+class tessMeshVertex final : public Pooled<tessMeshVertex> {
  public:
   tessMeshVertex(int id, const krLinear::Point& point, tessMeshVertexType type)
       : m_id(id), m_point(point), m_type(type) {}
@@ -62,7 +61,7 @@ class tessMeshVertex final : public kr::ReferenceCount, public Pooled<tessMeshVe
   mutable Edges m_edges;
 };
 
-class tessMeshVertexUV final : public kr::ReferenceCount, public Pooled<tessMeshVertexUV> {
+class tessMeshVertexUV final : public Pooled<tessMeshVertexUV> {
  public:
   tessMeshVertexUV() = default;
   explicit tessMeshVertexUV(const krLinear::Point2& uv) : m_point(uv) {}
@@ -79,7 +78,7 @@ class tessMeshVertexUV final : public kr::ReferenceCount, public Pooled<tessMesh
   krLinear::Point2 m_point;
 };
 
-class tessMeshVertexNormal final : public kr::ReferenceCount, public Pooled<tessMeshVertexNormal> {
+class tessMeshVertexNormal final : public Pooled<tessMeshVertexNormal> {
  public:
   tessMeshVertexNormal() = default;
   explicit tessMeshVertexNormal(const krLinear::Vector& normal) : m_normal(normal) {}

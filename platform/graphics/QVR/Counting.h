@@ -3,13 +3,14 @@
 #include <atomic>
 #include <utility>
 
+#include "kr/SmallObject.h"
 #include "kr/theOnly.h"
 
 namespace QVR::Objects {
 
 // Counted objects start at 0. No function adds a reference for its caller: what is returned is
 // borrowed, and whoever wants to keep it holds an AutoPtr or calls AddRef.
-class ARefCounted {
+class ARefCounted : public kr::SmallObject {
  public:
   ARefCounted() = default;
   ARefCounted(const ARefCounted&) {}

@@ -22,12 +22,25 @@ BaseBucketKey* BucketKey::GenerateKey(ARenderNode* node, IRenderItem* item) {
   return new BucketKey(node, item);
 }
 
+bool BucketKey::match(EffectInstance* selection, EffectInstance* normalDepth,
+                      const ShadowIdSet& shadowIds, int objectId) const {
+  return Compare(m_selectionEffect, selection) && Compare(m_normalDepthEffect, normalDepth) &&
+         Compare(m_shadowIds, shadowIds) && m_objectId == objectId;
+}
+
 bool BucketKey::MatchKey(const BaseBucketKey* other) const {
+  if (!BaseBucketKey::MatchKey(other)) return false;
   const auto* key = dynamic_cast<const BucketKey*>(other);
-  return key && BaseBucketKey::MatchKey(key) &&
-         Compare(m_selectionEffect, key->m_selectionEffect) &&
-         Compare(m_normalDepthEffect, key->m_normalDepthEffect) &&
-         Compare(m_shadowIds, key->m_shadowIds) && m_objectId == key->m_objectId;
+  return key &&
+         match(key->m_selectionEffect, key->m_normalDepthEffect, key->m_shadowIds, key->m_objectId);
+}
+
+bool BucketKey::Fits(ARenderNode* node, IRenderItem* item) const {
+  if (!BaseBucketKey::Fits(node, item)) return false;
+  const auto* own = queryAs<RenderNode>(node);
+  return own ? match(own->SelectionEffectInst(), own->SSAONormalDepthInst(), own->ShadowIds(),
+                     own->ObjectID())
+             : match(nullptr, nullptr, {}, kNoObjectID);
 }
 
 std::uint64_t BucketKey::HashCode() const {

@@ -18,6 +18,7 @@ class BucketKey : public BaseBucketKey {
   BaseBucketKey* NewKey() override { return new BucketKey; }
   BaseBucketKey* GenerateKey(ARenderNode* node, IRenderItem* item) override;
   bool MatchKey(const BaseBucketKey* other) const override;
+  bool Fits(ARenderNode* node, IRenderItem* item) const override;
   std::uint64_t HashCode() const override;
 
   EffectInstance* SelectionEffect() const { return m_selectionEffect; }
@@ -34,6 +35,9 @@ class BucketKey : public BaseBucketKey {
   BucketKey(ARenderNode* node, IRenderItem* item);
 
  private:
+  bool match(EffectInstance* selection, EffectInstance* normalDepth, const ShadowIdSet& shadowIds,
+             int objectId) const;
+
   AutoPtr<EffectInstance> m_selectionEffect, m_normalDepthEffect;
   ShadowIdSet m_shadowIds;
   int m_objectId = kNoObjectID;

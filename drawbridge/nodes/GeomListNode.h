@@ -11,6 +11,7 @@ namespace krDrawBridge {
 class GeomListNode : public RenderNode {
  public:
   int GetRenderItemIndex(IRenderItem* item) override;  // its place in the list, or -1
+  EffectInstance* CommonEffect() const override { return EffectInst(); }
 
  protected:
   GeomListNode();

@@ -30,7 +30,6 @@ class RenderNode : public ARenderNode {
 
   EffectInstance* EffectInst() const { return m_effect; }
   void EffectInst(EffectInstance* instance);
-  EffectInstance* CommonEffect() const override { return m_effect; }
   EffectInstance* SelectionEffectInst() const { return m_selectionEffect; }
   void SelectionEffectInst(EffectInstance* instance) { m_selectionEffect = instance; }
   EffectInstance* SSAONormalDepthInst() const { return m_normalDepthEffect; }

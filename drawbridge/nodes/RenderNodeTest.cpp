@@ -53,6 +53,7 @@ TEST(RenderNode, SharesABucketOnlyWithItsLikes) {
   const auto match = [&] {
     const std::unique_ptr<BaseBucketKey> keyA(BucketKey().GenerateKey(a, nullptr));
     const std::unique_ptr<BaseBucketKey> keyB(BucketKey().GenerateKey(b, nullptr));
+    EXPECT_EQ(keyA->Fits(b, nullptr), keyA->MatchKey(keyB.get()));
     return keyA->MatchKey(keyB.get());
   };
   const auto marked = instanceOf(u"Stock_Solid");

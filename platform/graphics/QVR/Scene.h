@@ -653,10 +653,15 @@ class BaseBucketKey : public IBaseInterface, public IDelete {
     return new BaseBucketKey(node, item);
   }
   virtual bool MatchKey(const BaseBucketKey* other) const;
+  // Whether the key that GenerateKey would make of them matches, without making it.
+  virtual bool Fits(ARenderNode* node, IRenderItem* item) const;
   virtual std::uint64_t HashCode() const;
   static bool Compare(EffectInstance* a, EffectInstance* b) { return a == b; }
 
  private:
+  bool Match(EffectInstance* effect, const GraphicScheme* scheme, const StyleGraph* style,
+             const AVertexFormat* format, EPrimitiveType type) const;
+
   AutoPtr<EffectInstance> mEffect;
   AutoPtr<GraphicScheme> mScheme;
   AutoPtr<AVertexFormat> mFormat;

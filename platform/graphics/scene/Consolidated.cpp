@@ -18,12 +18,26 @@ BaseBucketKey::BaseBucketKey(ARenderNode* node, IRenderItem* item)
   mType = item->RenderGeometry()->PrimitiveType();
 }
 
-bool BaseBucketKey::MatchKey(const BaseBucketKey* other) const {
+bool BaseBucketKey::Match(EffectInstance* effect, const GraphicScheme* scheme,
+                          const StyleGraph* style, const AVertexFormat* format,
+                          EPrimitiveType type) const {
   const auto sameFormat = [&] {
-    return mFormat == other->mFormat || (mFormat && other->mFormat && *mFormat == *other->mFormat);
+    return mFormat == format || (mFormat && format && *mFormat == *format);
   };
-  return other && Compare(mEffect, other->mEffect) && mScheme == other->mScheme &&
-         mStyle == other->mStyle && mType == other->mType && sameFormat();
+  return Compare(mEffect, effect) && mScheme == scheme && mStyle == style && mType == type &&
+         sameFormat();
+}
+
+bool BaseBucketKey::MatchKey(const BaseBucketKey* other) const {
+  return other &&
+         Match(other->mEffect, other->mScheme, other->mStyle, other->mFormat, other->mType);
+}
+
+bool BaseBucketKey::Fits(ARenderNode* node, IRenderItem* item) const {
+  const IRenderGeom* const geometry = item ? item->RenderGeometry() : nullptr;
+  return Match(item ? item->EffectInst() : nullptr, node ? node->LocalGraphicScheme() : nullptr,
+               node ? node->Style() : nullptr, geometry ? geometry->VertexFormat() : nullptr,
+               geometry ? geometry->PrimitiveType() : kNoPrimitives);
 }
 
 std::uint64_t BaseBucketKey::HashCode() const {

@@ -133,37 +133,37 @@ class MergedNode : public GeometryNode {
       : mParts(std::move(parts)), mPrototype(prototype) {
     SetFlag(kNodeConsolidated | kNodeNeverConsolidate | kNodeNeverPicked);
     RenderGeometry(mesh);
-    Follow(true);
+    RenderItem()->ObjectID(First().Item()->ObjectID());
+    FollowMatrix();
+    FollowLook(First().Item()->EffectInst());
   }
 
-  // Items take their node's effect when they are drawn. Asking the nodes spares reading them all.
-  bool AreAlike(Realizer& realize) const {
-    realize(*First().node);
-    IRenderItem* const item = First().Item();
-    if (!item || !canMerge(*item, realize.Context())) return false;
-    const Key key(mPrototype.GenerateKey(First().node, item));
+  // The parts have the geometries that they were merged with, so only their nodes are asked: the
+  // items lie elsewhere in memory, and take their node's effect when they are drawn.
+  bool AreAlike(const ADrawContext& context) const {
+    EffectInstance* const effect = First().node->CommonEffect();
+    if (!effect || effect->IsTransparent(context, nullptr)) return false;
+    const Key key(mPrototype.GenerateKey(First().node, nullptr));
     for (std::size_t i = 0; i < mParts.size(); ++i) {
       fetch(i + kNodesAhead < mParts.size() ? mParts[i + kNodesAhead].node : nullptr);
       ARenderNode* const node = mParts[i].node;
-      if (node->CommonEffect() != item->EffectInst()) return false;
-      if (!key->MatchKey(Key(mPrototype.GenerateKey(node, item)).get())) return false;
+      if (node->CommonEffect() != effect || !key->Fits(node, nullptr)) return false;
     }
     return true;
   }
 
   const Part& First() const { return mParts[0]; }
+  const BaseBucketKey& LookKey() const { return *mKey; }
 
-  void Follow(bool looksNew) {
-    const Part& first = First();
-    WorldMatrix(first.node->WorldMatrix(), true);
-    IRenderItem* const item = looksNew ? first.Item() : nullptr;
-    if (!item) return;  // its node is about to make others
-    mKey.reset(mPrototype.GenerateKey(first.node, item));
+  void FollowMatrix() { WorldMatrix(First().node->WorldMatrix(), true); }
+
+  void FollowLook(EffectInstance* effect) {
+    ARenderNode* const first = First().node;
+    RenderItem()->EffectInst(effect);
+    mKey.reset(mPrototype.GenerateKey(first, RenderItem()));
     AddVoidAttachment(BaseBucketKey::InterfaceID(), mKey.get());
-    RenderItem()->EffectInst(item->EffectInst());
-    RenderItem()->ObjectID(item->ObjectID());
-    LocalGraphicScheme(first.node->LocalGraphicScheme());
-    Style(first.node->Style());
+    LocalGraphicScheme(first->LocalGraphicScheme());
+    Style(first->Style());
   }
 
  private:
@@ -209,39 +209,42 @@ const mat4<float>& placeOf(ARenderNode& node) {
 }
 
 bool arePartsAlike(const std::vector<AutoPtr<ARenderNode>>& merged) {
-  Realizer realize;
+  const ADrawContext context(Sys::mDrawManager->VirtualDevice());
   return std::ranges::all_of(merged, [&](const AutoPtr<ARenderNode>& node) {
-    return static_cast<const MergedNode*>(node.Get())->AreAlike(realize);
+    return static_cast<const MergedNode*>(node.Get())->AreAlike(context);
   });
 }
 
 bool couldMergeMore(const std::vector<AutoPtr<ARenderNode>>& merged,
                     const std::vector<ARenderNode*>& apart, BaseBucketKey& prototype) {
-  Realizer realize;
-  std::vector<Key> keys;
-  const auto isKnown = [&](ARenderNode* node, IRenderItem* item) {
-    Key key(prototype.GenerateKey(node, item));
-    const auto matches = [&](const Key& other) { return key->MatchKey(other.get()); };
+  std::vector<const BaseBucketKey*> keys;
+  const auto isKnown = [&](const BaseBucketKey& key) {
+    const auto matches = [&](const BaseBucketKey* other) { return key.MatchKey(other); };
     const bool found = std::ranges::any_of(keys, matches);
-    keys.push_back(std::move(key));
+    keys.push_back(&key);
     return found;
   };
-  for (ARenderNode* node : merged) {
-    const Part& first = static_cast<MergedNode*>(node)->First();
-    if (IRenderItem* item = first.Item(); item && isKnown(first.node, item)) return true;
-  }
+  for (ARenderNode* node : merged)
+    if (isKnown(static_cast<MergedNode*>(node)->LookKey())) return true;
+  Realizer realize;
+  std::vector<Key> made;
   for (ARenderNode* node : apart) {
     if (!isMergeable(*node)) continue;
     realize(*node);
     const CacheContainer* items = itemsOf(*node);
-    for (int i = 0; items && i < items->Count(); ++i)
-      if (canMerge(*items->At(i), realize.Context()) && isKnown(node, items->At(i))) return true;
+    for (int i = 0; items && i < items->Count(); ++i) {
+      if (!canMerge(*items->At(i), realize.Context())) continue;
+      made.emplace_back(prototype.GenerateKey(node, items->At(i)));
+      if (isKnown(*made.back())) return true;
+    }
   }
   return false;
 }
 
 void followParts(ARenderNode& merged, bool looksNew) {
-  static_cast<MergedNode&>(merged).Follow(looksNew);
+  auto& node = static_cast<MergedNode&>(merged);
+  node.FollowMatrix();
+  if (looksNew) node.FollowLook(node.First().node->CommonEffect());
 }
 
 std::vector<AutoPtr<ARenderNode>> mergeNodes(const std::vector<AutoPtr<ARenderNode>>& nodes,

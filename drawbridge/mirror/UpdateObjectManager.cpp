@@ -101,7 +101,7 @@ void UpdateObjectManager::takeUnlinked(std::vector<kr::Reference<krScene::Node>>
   for (int i = 0; i < m_unlinked.Size(); ++i)
     if (const QVRBridge* bridge = m_unlinked.At(i) ? QVRBridge::of(*m_unlinked.At(i)) : nullptr)
       nodes.emplace_back(bridge->getSceneNode());
-  m_unlinked = {};
+  m_unlinked.Clear();
 }
 
 }  // namespace krDrawBridge

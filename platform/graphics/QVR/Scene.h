@@ -88,6 +88,7 @@ class AttributeCache;
 class BSPCell;
 class Billboard;
 class LODConsolidatedWorld;
+class RenderNodeList;
 class TraversalState;
 
 // Bits of a render node's flags.
@@ -242,10 +243,13 @@ class ARenderNode : public ARefCounted, public ISpatialNode, public AAttachable 
  private:
   friend class BSPCell;
   friend class LODConsolidatedWorld;
+  friend class RenderNodeList;
 
   unsigned mFlags = 0;
   int mPlace = 0;            // in the cell
   BSPCell* mCell = nullptr;  // that holds it
+  const RenderNodeList* mList = nullptr;
+  int mPlaceInList = 0;
   SBox3 mWorldBox;
   AutoPtr<SharedMatrix> mWorldMatrix;
   AutoPtr<AttributeCache> mAttributes;
@@ -423,22 +427,33 @@ class AWorld : public IWorld, public AAttachable {
   virtual bool RemoveNode(ARenderNode* node) = 0;
 };
 
-// Nodes in the order in which they came. Removal leaves a hole, which Compress closes.
+// Nodes in the order in which they came. Removal leaves a hole, which Compress closes. A node keeps
+// its place in the first list that it comes to, so that hardly any list needs a table.
 class RenderNodeList {
  public:
+  RenderNodeList() = default;
+  RenderNodeList(const RenderNodeList& other);
+  RenderNodeList& operator=(const RenderNodeList&) = delete;
+  ~RenderNodeList() { Clear(); }
+
   bool Add(ARenderNode* node);  // false when it is here already
   bool SoftRemove(ARenderNode* node);
   void Compress();
-  bool Contains(const ARenderNode* node) const { return mPlaces.contains(node); }
-  int Count() const { return int(mPlaces.size()); }
+  bool Contains(const ARenderNode* node) const { return PlaceOf(node) >= 0; }
+  int Count() const { return mCount; }
   int Size() const { return int(mNodes.size()); }     // with holes
   ARenderNode* At(int i) const { return mNodes[i]; }  // null for a hole
   ARenderNode* Meet(int i) const;                     // the same, quicker for all in turn
   void Clear();
 
  private:
+  int PlaceOf(const ARenderNode* node) const;  // -1: not here
+  void KeepPlace(ARenderNode& node, int place);
+  void Forget(ARenderNode& node);
+
   std::vector<AutoPtr<ARenderNode>> mNodes;
-  std::unordered_map<const ARenderNode*, int> mPlaces;
+  int mCount = 0;
+  std::unordered_map<const ARenderNode*, int> mPlaces;  // of nodes that keep that in another list
 };
 
 // Walks a list; nodes that are added meanwhile are met, removed ones are not.

@@ -52,9 +52,8 @@ float BSPCell::msMeanWidthMinCellCapacity = 96;
 
 namespace {
 
-// The world's own bits among a node's flags: the list that it was put into last, as asking the list
-// would take a third of the time when a whole scene moves, and whether it has changed in its cell.
-constexpr unsigned kInNodes = 1u << 29, kInOccurrences = 1u << 30, kChangedInPlace = 1u << 31;
+// The cells' own bit among a node's flags: it has changed and stayed.
+constexpr unsigned kChangedInPlace = 1u << 31;
 
 constexpr unsigned kChangeLook = kChangeEffects | kChangeScheme | kChangeSelect | kChangeDeselect;
 
@@ -387,11 +386,11 @@ RenderNodeList* LODConsolidatedWorld::ListFor(ARenderNode& node) {
 }
 
 void LODConsolidatedWorld::Place(ARenderNode* node) {
-  node->ClearFlag(kInNodes | kInOccurrences | kChangedInPlace);
-  RenderNodeList* const list = ListFor(*node);
-  if (!list) return mStatic.Add(node);
-  list->Add(node);
-  node->SetFlag(list == &mNodes ? kInNodes : kInOccurrences);
+  node->ClearFlag(kChangedInPlace);
+  if (RenderNodeList* const list = ListFor(*node))
+    list->Add(node);
+  else
+    mStatic.Add(node);
 }
 
 BSPCell* LODConsolidatedWorld::CellOf(const ARenderNode& node) const {
@@ -427,7 +426,7 @@ void LODConsolidatedWorld::NodeChanged(ISpatialNode* changed, unsigned changes) 
   if (!changed || changed->IsCell()) return;
   auto* node = static_cast<ARenderNode*>(changed);
   const RenderNodeList* list = ListFor(*node);
-  if (list && (node->Flags() & (list == &mNodes ? kInNodes : kInOccurrences))) return;
+  if (list && list->Contains(node)) return;
   const AutoPtr<ARenderNode> hold(node);
   BSPCell* const cell = CellOf(*node);
   const unsigned change = changes & ~kChangeConsolidation;

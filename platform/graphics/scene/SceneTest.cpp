@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <functional>
+#include <random>
 #include <set>
 
 #include "platform/graphics/test/Pictures.h"
@@ -201,6 +202,36 @@ TEST(Scene, MergesWhatLooksTheSame) {
   manager.World(nullptr);
   world = nullptr;
   EXPECT_EQ(seen(u"DrawFilterAgent", plain).size(), 58u);  // all but the hidden one
+}
+
+// A node keeps its place in only one list, which may let it go before the others do.
+TEST(Scene, ListsKnowTheirNodesAlsoIfTheseAreInOthers) {
+  std::vector<AutoPtr<ARenderNode>> nodes;
+  for (int i = 0; i < 100; ++i) nodes.emplace_back(new GeometryNode);
+  RenderNodeList lists[3];
+  std::vector<ARenderNode*> expected[3];
+  std::mt19937 random(1);
+  for (int step = 0; step < 20000; ++step) {
+    const int k = random() % 3;
+    ARenderNode* const node = nodes[random() % nodes.size()];
+    const bool isHere = std::ranges::count(expected[k], node);
+    ASSERT_EQ(lists[k].Contains(node), isHere) << step;
+    if (random() % 1000 == 0) {
+      lists[k].Clear();
+      expected[k].clear();
+    } else if (random() % 2) {
+      ASSERT_EQ(lists[k].Add(node), !isHere) << step;
+      if (!isHere) expected[k].push_back(node);
+    } else {
+      ASSERT_EQ(lists[k].SoftRemove(node), isHere) << step;
+      std::erase(expected[k], node);
+    }
+    std::vector<ARenderNode*> met;
+    const RenderNodeList copy(lists[k]);
+    for (int i = 0; i < copy.Size(); ++i) met.push_back(copy.At(i));
+    ASSERT_EQ(met, expected[k]) << step;
+    ASSERT_EQ(lists[k].Count(), int(met.size())) << step;
+  }
 }
 
 TEST(Scene, FiltersDropNodesOrWholeGroups) {

@@ -15,32 +15,56 @@ bool AWorld::Remove(ISpatialNode* node) {
 }
 
 // Holes are closed here and not where they arise: walking a list and removing its nodes is usual.
+RenderNodeList::RenderNodeList(const RenderNodeList& other) {
+  for (ARenderNode* node : other.mNodes) Add(node);
+}
+
+int RenderNodeList::PlaceOf(const ARenderNode* node) const {
+  if (!node || mCount == 0) return -1;
+  if (node->mList == this) return node->mPlaceInList;
+  const auto place = mPlaces.find(node);
+  return place == mPlaces.end() ? -1 : place->second;
+}
+
+void RenderNodeList::KeepPlace(ARenderNode& node, int place) {
+  (node.mList == this ? node.mPlaceInList : mPlaces[&node]) = place;
+}
+
+void RenderNodeList::Forget(ARenderNode& node) {
+  node.mList == this ? void(node.mList = nullptr) : void(mPlaces.erase(&node));
+}
+
 bool RenderNodeList::Add(ARenderNode* node) {
   if (!node || Contains(node)) return false;
   if (Size() > 64 && Count() < Size() / 2) Compress();
-  mPlaces.emplace(node, Size());
+  if (!node->mList) node->mList = this;
+  KeepPlace(*node, Size());
   mNodes.emplace_back(node);
+  ++mCount;
   return true;
 }
 
 bool RenderNodeList::SoftRemove(ARenderNode* node) {
-  const auto place = mPlaces.find(node);
-  if (place == mPlaces.end()) return false;
-  const AutoPtr<ARenderNode> removed = std::move(mNodes[place->second]);
-  mPlaces.erase(place);
+  const int place = PlaceOf(node);
+  if (place < 0) return false;
+  const AutoPtr<ARenderNode> removed = std::move(mNodes[place]);
+  Forget(*node);
+  --mCount;
   return true;
 }
 
 void RenderNodeList::Compress() {
   if (Count() == Size()) return;
   std::erase_if(mNodes, [](const auto& node) { return !node; });
-  for (int i = 0; i < Size(); ++i) mPlaces[mNodes[i]] = i;
+  for (int i = 0; i < Size(); ++i) KeepPlace(*mNodes[i], i);
 }
 
 ARenderNode* RenderNodeList::Meet(int i) const { return meet(mNodes, i); }
 
 void RenderNodeList::Clear() {
-  mPlaces.clear();
+  for (ARenderNode* node : mNodes)
+    if (node) Forget(*node);
+  mCount = 0;
   mNodes.clear();
 }
 

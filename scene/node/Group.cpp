@@ -94,6 +94,7 @@ int Group::releaseChildren(bool announce) {
 void Group::link(Node& child) {
   if (!child.hasParents()) child.dirtyBoxesAfterMove();
   child.insertParent(this);
+  if (child.parentCount() > 1) child.followParents();
   if (child.m_followsParents) followParents();
 }
 
@@ -142,8 +143,8 @@ BoundingBox Group::calculateBoundingBox(bool useBridge) const {
   BoundingBox box;
   forEachChild([&](Node& child) {
     if (child.hasProperty(kCollapsed) || child.getIsDeleted()) return;
-    if (child.m_box.isUnbounded()) child.updateBoundingBox(useBridge);
-    if (child.m_box != origin || child.isLeafNode()) box.unite(child.m_box);
+    const BoundingBox& ofChild = child.updateBoundingBox(useBridge);
+    if (ofChild != origin || child.isLeafNode()) box.unite(ofChild);
   });
   return box.isUnbounded() ? origin : box;
 }

@@ -138,7 +138,10 @@ class RandomEdits {
                                           node->getParent(0)->isWorldVisible());
       }
       if (pick(3)) continue;  // so that boxes of all ages are about
+      BoundingBox known;
+      node->getBoundingBox(known);
       const BoundingBox box = node->updateBoundingBox(true), expected = slowBox(*node);
+      EXPECT_TRUE(known.isUnbounded() || known == box || node->hasProperty(Node::kCollapsed));
       EXPECT_LT(distance(box.min, expected.min) + distance(box.max, expected.max), 1e-9);
     }
     clean(*m_root);

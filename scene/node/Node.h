@@ -310,7 +310,8 @@ class Node : public krSupport::Owner,
   virtual krSupport::BoundingBox calculateBoundingBox(bool useBridge) const;
 
   // Tell the subgraph that an ancestor has moved, or whether all of them are shown. To spare the
-  // walk they only go where a node has asked for it, by calling followParents in its constructors.
+  // walk they only go where a node has asked for it, by calling followParents in its constructors,
+  // or has several parents.
   virtual void parentTransformDirty();
   virtual void parentVisibilityChanged(bool /*areShown*/) {}
   void followParents();
@@ -387,6 +388,8 @@ class Node : public krSupport::Owner,
   void forgetBoundingBox();
   void dirtyBoxesAfterMove();
   void dirtyBoxesBelow();
+  bool hasBoundingBox() const;
+  void hearOfMoves();
   krSupport::BoundingBox findBoundingBox(bool useBridge) const;
 
   void send(const kr::Reference<NodeSignal>& signal);
@@ -409,8 +412,9 @@ class Node : public krSupport::Owner,
   bool m_useNodePivot = false;
   bool m_quietDirtyPropagation = false;
   bool m_maintainSceneHierarchy = false;
-  bool m_followsParents = false;  // or a node below does, or once did
-  bool m_boxForgotten = false;    // since its computation began
+  bool m_followsParents = false;      // or a node below does, or once did
+  bool m_boxForgotten = false;        // since its computation began
+  bool m_boxesBelowAreStale = false;  // of the nodes that are placed by this one
 
   krSupport::BoundingBox m_box;
   krLinear::AffineMatrix m_matrix;

@@ -1,5 +1,8 @@
 // The cached boxes. They are in world space, so a move makes those below and above it stale, and
 // any other change only those above. A stale box is unbounded and is computed when asked for.
+//
+// There may be very many below a move, and few of them are asked for before the next. So a node
+// that moves only notes that they are stale, and the note goes down as far as somebody asks.
 #include "scene/node/Group.h"
 #include "scene/node/Node.h"
 
@@ -24,8 +27,13 @@ void Node::dirtyBoxesAfterMove() {
   dirtyBoxesBelow();
 }
 
-// A child moves only with its first parent, but its box counts for all of them.
+// A child moves only with its first parent, but its box counts for all of them. So the boxes of the
+// others must go at once, and nodes with several parents follow them.
 void Node::dirtyBoxesBelow() {
+  if (!m_followsParents) {
+    m_boxesBelowAreStale = true;
+    return;
+  }
   forEachChild([&](Node& child) {
     if (child.m_firstParent != this) return;
     child.forgetBoundingBox();
@@ -34,17 +42,41 @@ void Node::dirtyBoxesBelow() {
   });
 }
 
+bool Node::hasBoundingBox() const {
+  if (m_box.isUnbounded()) return false;
+  const Node* above = m_firstParent;
+  while (above && !above->m_boxesBelowAreStale) above = above->m_firstParent;
+  return !above;
+}
+
+// From the root down to here.
+void Node::hearOfMoves() {
+  if (!m_firstParent) return;
+  m_firstParent->hearOfMoves();
+  if (!std::exchange(m_firstParent->m_boxesBelowAreStale, false)) return;
+  for (const kr::Reference<Node>& sibling : m_firstParent->getChildren()) {
+    if (sibling->m_firstParent != m_firstParent) continue;
+    sibling->forgetBoundingBox();
+    sibling->m_boxesBelowAreStale = true;
+  }
+}
+
 const BoundingBox& Node::updateBoundingBox(bool useBridge) {
+  hearOfMoves();
   if (!m_box.isUnbounded()) return m_box;
-  m_boxForgotten = false;
-  BoundingBox box = findBoundingBox(useBridge);
-  if (m_boxForgotten) box = findBoundingBox(useBridge);  // a child's listener has moved something
+  BoundingBox box;
+  m_boxForgotten = true;
+  // Once more if a child's listener has moved something.
+  for (int i = 0; i < 2 && std::exchange(m_boxForgotten, false); ++i) {
+    box = findBoundingBox(useBridge);
+    hearOfMoves();
+  }
   m_box = box;
   if (m_box.isUnbounded()) return m_box;
 
   // A parent that has a box got it while this node had none.
   for (int i = 0; i < parentCount(); ++i)
-    if (!parentAt(i)->m_box.isUnbounded()) parentAt(i)->dirtyBoundingBox(true, false);
+    if (parentAt(i)->hasBoundingBox()) parentAt(i)->dirtyBoundingBox(true, false);
   sendBoundingBoxSignal();
   return m_box;
 }
@@ -65,16 +97,20 @@ BoundingBox Node::calculateBoundingBox(bool) const {
 }
 
 void Node::getBoundingBox(BoundingBox& box) const {
-  box = hasProperty(kCollapsed) ? BoundingBox({}, {}) : m_box;
+  if (hasProperty(kCollapsed))
+    box = BoundingBox({}, {});
+  else
+    box = hasBoundingBox() ? m_box : BoundingBox();
 }
 
 void Node::getBoundingBoxCenter(krLinear::Point& center) const {
-  center = m_box.isUnbounded() ? krLinear::Point::origin : m_box.mid();
+  center = hasBoundingBox() ? m_box.mid() : krLinear::Point::origin;
 }
 
 void Node::setBoundingBox(const BoundingBox& box) {
   const BoundingBox given = box;  // the argument may be a cached box
   dirtyBoundingBox(true, false);
+  hearOfMoves();
   m_box = given;
   sendBoundingBoxSignal();
 }

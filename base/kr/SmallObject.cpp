@@ -1,10 +1,10 @@
 #include "kr/SmallObject.h"
 
 #include <algorithm>
+#include <cstdint>
+#include <cstdlib>
 #include <mutex>
 #include <utility>
-
-#include "kr/core.h"
 
 namespace kr {
 
@@ -13,54 +13,94 @@ namespace {
 constexpr std::size_t kStep = 16, kLargest = 1024, kNumKinds = kLargest / kStep + 1;
 constexpr int kFull = 64;  // blocks that go between a thread and the stock at once
 
+std::size_t kindOf(std::size_t size) { return (size + kStep - 1) / kStep; }
+
 struct Block {
-  Block* below;
-  Block* nextPile;  // in the stock, with this one on top
-  int count;        // of that pile
+  Block* next;
 };
-
-std::size_t kindOf(std::size_t size) { return (std::max(size, sizeof(Block)) + kStep - 1) / kStep; }
-
 struct Pile {
   void add(void* block) {
-    top = ::new (block) Block{top, nullptr, 0};
+    top = ::new (block) Block{top};
     ++count;
   }
   void* take() {
     --count;
-    return std::exchange(top, top->below);
+    return std::exchange(top, top->next);
+  }
+  // Its last block still names the next one, which the count hides.
+  Pile cutOff(int most) {
+    const Pile part{top, std::min(count, most)};
+    for (int i = 0; i < part.count; ++i) top = top->next;
+    count -= part.count;
+    return part;
   }
 
   Block* top = nullptr;
   int count = 0;
 };
 
-// What no thread needs at the moment, of one size.
+// Where the blocks lie. Its place tells which chunk a block belongs to, and it ends where the heap
+// needs room for its own mark of the next one.
+struct Chunk {
+  static constexpr std::size_t kSpan = 1 << 16, kSize = kSpan - 64;
+
+  static Chunk& of(void* block) {
+    return *reinterpret_cast<Chunk*>(reinterpret_cast<std::uintptr_t>(block) & ~(kSpan - 1));
+  }
+
+  Chunk *next = nullptr, *former = nullptr;  // of those with free blocks
+  Pile free;
+};
+constexpr std::size_t kFirstBlock = 64;
+static_assert(sizeof(Chunk) <= kFirstBlock);
+
+// What no thread has at hand, of one size. Chunks that nobody needs go back to the heap.
 class Stock {
  public:
-  void add(const Pile& pile) noexcept {
-    if (pile.count == 0) return;
-    const std::lock_guard lock(m_mutex);
-    pile.top->nextPile = std::exchange(m_first, pile.top);
-    pile.top->count = pile.count;
-  }
   Pile take(std::size_t size) {
-    {
-      const std::lock_guard lock(m_mutex);
-      if (m_first) {
-        Block* const top = std::exchange(m_first, m_first->nextPile);
-        return {top, top->count};
-      }
+    const std::lock_guard lock(m_mutex);
+    if (!m_first) addChunk(size);
+    const Pile taken = m_first->free.cutOff(kFull);
+    if (m_first->free.count == 0) unlink(*m_first);
+    return taken;
+  }
+  void add(Pile pile, std::size_t size) noexcept {
+    const std::lock_guard lock(m_mutex);
+    while (pile.count > 0) {
+      void* const block = pile.take();
+      Chunk& chunk = Chunk::of(block);
+      if (chunk.free.count == 0) link(chunk);
+      chunk.free.add(block);
+      const bool isUnused = chunk.free.count == countIn(size);
+      if (!isUnused || (&chunk == m_first && !chunk.next)) continue;  // one stays for the next ones
+      unlink(chunk);
+      std::free(&chunk);
     }
-    Pile pile;
-    char* const blocks = static_cast<char*>(allocateAligned(64, kFull * size));
-    for (int i = kFull; i-- > 0;) pile.add(blocks + i * size);
-    return pile;
   }
 
  private:
+  static int countIn(std::size_t size) { return int((Chunk::kSize - kFirstBlock) / size); }
+
+  void addChunk(std::size_t size) {
+    void* place = nullptr;
+    if (posix_memalign(&place, Chunk::kSpan, Chunk::kSize) != 0) throw std::bad_alloc();
+    Chunk* const chunk = ::new (place) Chunk;
+    for (int i = countIn(size); i-- > 0;)
+      chunk->free.add(static_cast<char*>(place) + kFirstBlock + i * size);
+    link(*chunk);
+  }
+  void link(Chunk& chunk) {
+    chunk.former = nullptr;
+    chunk.next = std::exchange(m_first, &chunk);
+    if (chunk.next) chunk.next->former = &chunk;
+  }
+  void unlink(Chunk& chunk) {
+    (chunk.former ? chunk.former->next : m_first) = chunk.next;
+    if (chunk.next) chunk.next->former = chunk.former;
+  }
+
   std::mutex m_mutex;
-  Block* m_first = nullptr;
+  Chunk* m_first = nullptr;
 };
 
 // Objects may still go while the process ends, so the stocks stay.
@@ -80,7 +120,7 @@ struct GivesBackAtExit {
   ~GivesBackAtExit() {
     for (std::size_t kind = 0; kind < kNumKinds; ++kind)
       for (Pile AtHand::*pile : {&AtHand::first, &AtHand::second})
-        stockOf(kind).add(std::exchange(sAtHand[kind].*pile, {}));
+        stockOf(kind).add(std::exchange(sAtHand[kind].*pile, {}), kind * kStep);
   }
   void begin() {}
 };
@@ -113,7 +153,7 @@ void SmallObject::operator delete(void* object, std::size_t size) noexcept {
   AtHand& blocks = sAtHand[kind];
   if (blocks.first.count == kFull) {
     sGivesBackAtExit.begin();
-    stockOf(kind).add(blocks.second);
+    stockOf(kind).add(blocks.second, kind * kStep);
     blocks.second = std::exchange(blocks.first, {});
   }
   blocks.first.add(object);

@@ -244,12 +244,14 @@ class ARenderNode : public ARefCounted, public ISpatialNode, public AAttachable 
   friend class BSPCell;
   friend class LODConsolidatedWorld;
   friend class RenderNodeList;
+  friend class StandardObjectManager;
 
   unsigned mFlags = 0;
   int mPlace = 0;            // in the cell
   BSPCell* mCell = nullptr;  // that holds it
   const RenderNodeList* mList = nullptr;
   int mPlaceInList = 0;
+  int mPacketPlace = 0;  // in the object manager, if that has a packet of the node
   SBox3 mWorldBox;
   AutoPtr<SharedMatrix> mWorldMatrix;
   AutoPtr<AttributeCache> mAttributes;
@@ -518,7 +520,6 @@ class StandardObjectManager : public IObjectManager {
  private:
   AutoPtr<IWorld> mWorld;
   std::vector<AutoPtr<IChangePacket>> mPackets, mApplying;
-  std::unordered_map<ARenderNode*, std::size_t> mPlaces;
 };
 
 // What is known of the node that a traversal visits.

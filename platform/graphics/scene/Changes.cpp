@@ -66,23 +66,22 @@ bool StandardObjectManager::RemoveNode(ARenderNode* node) {
 }
 
 void StandardObjectManager::AddChangePacket(IChangePacket* packet) {
-  const AutoPtr<IChangePacket> taken(packet);
-  if (!packet || !packet->Node()) return;
-  const auto [place, isNew] = mPlaces.emplace(packet->Node(), mPackets.size());
-  if (isNew)
-    mPackets.push_back(taken);
-  else
-    mPackets[place->second]->MergeChanges(*packet);
+  AutoPtr<IChangePacket> taken(packet);
+  ARenderNode* const node = packet ? packet->Node() : nullptr;
+  if (!node) return;
+  const auto place = std::size_t(node->mPacketPlace);
+  if (place < mPackets.size() && mPackets[place]->Node() == node) {
+    mPackets[place]->MergeChanges(*packet);
+    return;
+  }
+  node->mPacketPlace = int(mPackets.size());
+  mPackets.push_back(std::move(taken));
 }
 
 // Packets that come while these are applied wait for the next time.
 void StandardObjectManager::SyncChanges() {
   mApplying.clear();
   mApplying.swap(mPackets);
-  // A table that once held many packets would stay slow to clear, and too large for the cache.
-  constexpr std::size_t kSmallTable = 256;
-  if (mPlaces.bucket_count() > kSmallTable) mPlaces = decltype(mPlaces)();
-  mPlaces.clear();
   for (const auto& packet : mApplying) {
     const AutoPtr<ARenderNode> node(packet->Node());
     if (mWorld) mWorld->NodeAboutToChange(node, packet->Changes());

@@ -1,5 +1,7 @@
 #include "drawbridge/mirror/QVRBridge.h"
 
+#include <typeinfo>
+
 #include "drawbridge/nodes/LodNode.h"
 
 namespace krDrawBridge {
@@ -15,8 +17,11 @@ QVRBridge::~QVRBridge() {
   m_renderNode->Owner(nullptr);
 }
 
+// Nearly all are of this very class, which is told much faster than whether one derives from it.
 QVRBridge* QVRBridge::of(const krScene::Node& node) {
-  return dynamic_cast<QVRBridge*>(node.getBridge().get());
+  krScene::Bridge* const bridge = node.getBridge().get();
+  if (bridge && typeid(*bridge) == typeid(QVRBridge)) return static_cast<QVRBridge*>(bridge);
+  return dynamic_cast<QVRBridge*>(bridge);
 }
 
 krSupport::BoundingBox QVRBridge::getBoundingBox() {

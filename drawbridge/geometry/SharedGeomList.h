@@ -24,7 +24,10 @@ class SharedGeomList : public GeomList,
 
   // All keys that the cache ever had the list under.
   const kr::vector<IString>& getCacheKeys() const { return m_cacheKeys; }
-  void addCacheKey(const IString& key) { m_cacheKeys.append(key); }
+  void addCacheKey(const IString& key) {
+    m_cacheKeys.reserve(2);  // most have one, and growing begins with eight
+    m_cacheKeys.append(key);
+  }
 
  private:
   ~SharedGeomList() override { sendDeletionSignal(); }

@@ -135,18 +135,22 @@ class VertexBufferBuilder {
 class IndexBufferBuilder {
  public:
   explicit IndexBufferBuilder(int capacity) { Reserve(capacity); }
-  void Reserve(int n) { mIndices.reserve(std::max(n, 0)); }
-  void Add(unsigned index) { mIndices.push_back(index); }
-  void Add(std::span<const int> indices) {
-    mIndices.insert(mIndices.end(), indices.begin(), indices.end());
-  }
-  int Count() const { return int(mIndices.size()); }
-  void Reset() { mIndices.clear(); }
+  void Reserve(int n) { mBytes.reserve(std::size_t(std::max(n, 0)) * mIndexSize); }
+  void Add(unsigned index);
+  void Add(std::span<const int> indices);
+  void Add(const AIndexBuffer& indices, unsigned firstVertex);  // of which they count from there
+  int Count() const { return int(mBytes.size()) / mIndexSize; }
+  void Reset();
   // With `small`, 16 bits for each index when they fit.
   AIndexBuffer* ToIndexBuffer(bool small, int usage, int access, int state);
 
  private:
-  std::vector<unsigned> mIndices;
+  template <class Index>
+  void Append(const Index* indices, int count, unsigned firstVertex);
+  void Widen();
+
+  std::vector<unsigned char> mBytes;
+  int mIndexSize = 2;  // 4 bytes once one needs it
 };
 
 class IRenderGeom : public ARefCounted, public IBaseInterface {

@@ -139,14 +139,53 @@ AVertexBuffer* VertexBufferBuilder::ToVertexBuffer(int, int, int) {
   return mFormat ? new AVertexBuffer(mFormat, std::move(mBytes)) : nullptr;
 }
 
-AIndexBuffer* IndexBufferBuilder::ToIndexBuffer(bool small, int, int, int) {
-  const auto toBuffer = [&]<class Index>(Index) {
-    std::vector<unsigned char> bytes(mIndices.size() * sizeof(Index));
-    std::ranges::copy(mIndices, reinterpret_cast<Index*>(bytes.data()));
-    return new AIndexBuffer(sizeof(Index), std::move(bytes));
+template <class Index>
+void IndexBufferBuilder::Append(const Index* indices, int count, unsigned firstVertex) {
+  unsigned largest = 0;
+  for (int i = 0; i < count; ++i) largest = std::max(largest, firstVertex + unsigned(indices[i]));
+  if (largest > 0xFFFF) Widen();
+  const std::size_t begin = mBytes.size();
+  mBytes.resize(begin + std::size_t(count) * mIndexSize);
+  const auto write = [&]<class To>(To* to) {
+    for (int i = 0; i < count; ++i) to[i] = To(firstVertex + unsigned(indices[i]));
   };
-  const bool fits = std::ranges::all_of(mIndices, [](unsigned index) { return index < 0x10000; });
-  return small && fits ? toBuffer(std::uint16_t()) : toBuffer(std::uint32_t());
+  unsigned char* const end = mBytes.data() + begin;
+  mIndexSize == 2 ? write(reinterpret_cast<std::uint16_t*>(end))
+                  : write(reinterpret_cast<std::uint32_t*>(end));
+}
+
+void IndexBufferBuilder::Add(unsigned index) { Append(&index, 1, 0); }
+
+void IndexBufferBuilder::Add(std::span<const int> indices) {
+  Append(indices.data(), int(indices.size()), 0);
+}
+
+void IndexBufferBuilder::Add(const AIndexBuffer& indices, unsigned firstVertex) {
+  const unsigned char* const from = indices.Data();
+  indices.IndexSize() == 2
+      ? Append(reinterpret_cast<const std::uint16_t*>(from), indices.IndexCount(), firstVertex)
+      : Append(reinterpret_cast<const std::uint32_t*>(from), indices.IndexCount(), firstVertex);
+}
+
+void IndexBufferBuilder::Widen() {
+  if (mIndexSize == 4) return;
+  const std::vector<unsigned char> narrow = std::move(mBytes);
+  mBytes.resize(2 * narrow.size());
+  std::copy_n(reinterpret_cast<const std::uint16_t*>(narrow.data()), narrow.size() / 2,
+              reinterpret_cast<std::uint32_t*>(mBytes.data()));
+  mIndexSize = 4;
+}
+
+AIndexBuffer* IndexBufferBuilder::ToIndexBuffer(bool small, int, int, int) {
+  if (small || mIndexSize == 4) return new AIndexBuffer(mIndexSize, mBytes);
+  IndexBufferBuilder wide(*this);
+  wide.Widen();
+  return new AIndexBuffer(wide.mIndexSize, std::move(wide.mBytes));
+}
+
+void IndexBufferBuilder::Reset() {
+  mBytes.clear();
+  mIndexSize = 2;
 }
 
 SimpleMesh::SimpleMesh() = default;

@@ -34,6 +34,23 @@ AIndexBuffer* wedgeTriangles() {
   return builder.ToIndexBuffer(true, 0, 1, 4);
 }
 
+TEST(Geometry, IndicesTakeFourBytesOnceOneNeedsThem) {
+  const int corners[] = {7, 0, 65535};
+  IndexBufferBuilder builder(3);
+  builder.Add(corners);
+  const AutoPtr<AIndexBuffer> wide(builder.ToIndexBuffer(false, 0, 0, 0)),
+      narrow(builder.ToIndexBuffer(true, 0, 0, 0));
+  EXPECT_EQ(wide->IndexSize(), 4);
+  EXPECT_EQ(narrow->IndexSize(), 2);
+  builder.Add(*narrow, 1);
+  builder.Add(*wide, 2);
+  const AutoPtr<AIndexBuffer> all(builder.ToIndexBuffer(true, 0, 0, 0));
+  EXPECT_EQ(all->IndexSize(), 4);
+  const unsigned expected[] = {7, 0, 65535, 8, 1, 65536, 9, 2, 65537};
+  ASSERT_EQ(all->IndexCount(), 9);
+  for (int i = 0; i < 9; ++i) EXPECT_EQ(all->Index(i), expected[i]);
+}
+
 TEST(Geometry, MissingNormalsAreWeighedByArea) {
   const AutoPtr<AVertexBuffer> vertices(wedge());
   const AutoPtr<AIndexBuffer> indices(wedgeTriangles());

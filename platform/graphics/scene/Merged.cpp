@@ -71,24 +71,29 @@ bool isMergeable(ARenderNode& node) {
          !isFlat(placeOf(node));
 }
 
-// Moves points and normals, the latter as long as the shaders make them.
-void move(unsigned char* out, const AVertexBuffer& vertices, const mat4<double>& matrix) {
-  const int normal = vertices.Format()->Find(AVertexFormat::Key(kUsageNormal));
-  const mat4<double> normals = normal >= 0 ? transpose(inverse(matrix)) : matrix;
-  const auto change = [](unsigned char* at, const auto& transform) {
+// Moves vectors that lie so many bytes apart: points with w = 1, directions with w = 0.
+void move(unsigned char* at, int count, int stride, const mat4<double>& matrix, double w) {
+  const auto row = [&](int i) {
+    return vec3<double>{matrix[4 * i], matrix[4 * i + 1], matrix[4 * i + 2]};
+  };
+  const vec3<double> x = row(0), y = row(1), z = row(2), shift = row(3) * w;
+  for (int i = 0; i < count; ++i, at += stride) {
     vec3<float> v;
     std::memcpy(&v, at, sizeof v);
-    const vec3<double> moved = transform(vec3<double>{v.x, v.y, v.z});
+    const vec3<double> moved = x * double(v.x) + y * double(v.y) + z * double(v.z) + shift;
     v = {float(moved.x), float(moved.y), float(moved.z)};
     std::memcpy(at, &v, sizeof v);
-  };
-  const int stride = vertices.Stride();
-  for (int i = 0, count = vertices.VertexCount(); i < count; ++i, out += stride) {
-    change(out, [&](const vec3<double>& v) { return transformPoint(v, matrix); });
-    if (normal >= 0)
-      change(out + 4 * vertices.Format()->At(normal).offset,
-             [&](const vec3<double>& v) { return transformVector(v, normals); });
   }
+}
+
+// Points and normals, the latter as long as the shaders make them.
+void moveVertices(unsigned char* out, const AVertexBuffer& vertices, const mat4<double>& matrix) {
+  const int count = vertices.VertexCount(), stride = vertices.Stride();
+  move(out, count, stride, matrix, 1);
+  const int normal = vertices.Format()->Find(AVertexFormat::Key(kUsageNormal));
+  if (normal < 0) return;
+  out += 4 * vertices.Format()->At(normal).offset;
+  move(out, count, stride, transpose(inverse(matrix)), 0);
 }
 
 // The geometries of the parts, which agree in format, one behind the other in the first one's
@@ -108,19 +113,22 @@ SimpleMesh* mergeMeshes(std::span<const Part> parts) {
   for (const Part& part : parts) {
     SimpleMesh& mesh = part.Mesh();
     const AVertexBuffer& vertices = *mesh.VertexBuffer();
-    const AIndexBuffer* indices = mesh.IndexBuffer();
     const std::size_t begin = bytes.size();
     bytes.insert(bytes.end(), vertices.Data(), vertices.Data() + vertices.Size());
-    move(bytes.data() + begin, vertices, widen(placeOf(*part.node)) * toFirst);
-    for (int i = 0, count = mesh.ElementCount(); i < count; ++i)
-      merged.Add(first + (indices ? indices->Index(i) : unsigned(i)));
+    moveVertices(bytes.data() + begin, vertices, widen(placeOf(*part.node)) * toFirst);
+    if (const AIndexBuffer* indices = mesh.IndexBuffer())
+      merged.Add(*indices, first);
+    else
+      for (int i = 0, count = mesh.ElementCount(); i < count; ++i) merged.Add(first + i);
     first += vertices.VertexCount();
     mesh.LeaveDevice();  // who still shows it by itself uploads it anew, for less than this took
   }
   const SimpleMesh& mesh = parts[0].Mesh();
-  return new SimpleMesh(mesh.PrimitiveType(),
-                        new AVertexBuffer(mesh.VertexFormat(), std::move(bytes)),
-                        merged.ToIndexBuffer(true, 0, 0, 0), nullptr);
+  auto* const result =
+      new SimpleMesh(mesh.PrimitiveType(), new AVertexBuffer(mesh.VertexFormat(), std::move(bytes)),
+                     merged.ToIndexBuffer(true, 0, 0, 0), nullptr);
+  result->ModelBox();  // is asked for soon, and the points are still in the processor's cache
+  return result;
 }
 
 class MergedNode : public GeometryNode {

@@ -67,6 +67,7 @@ class ABuffer : public ARefCounted {
   const unsigned char* Data() const { return mBytes.data(); }
   unsigned Version() const { return mVersion; }  // changes with each write lock
   const GlBuffer& Upload(AVirtualDevice& device);
+  void FetchCopy() const;  // asks for the memory of what Upload returns
   void LeaveDevice();
 
  protected:
@@ -161,6 +162,10 @@ class IRenderGeom : public ARefCounted, public IBaseInterface {
   virtual SBox3 ModelBox() = 0;
   virtual AVertexFormat* VertexFormat() const = 0;
   virtual IRenderGeom* Clone() = 0;
+  // Who draws many asks ahead for the memory that a draw reads: the buffers, and later what the
+  // device has of them.
+  virtual void FetchBuffers() const {}
+  virtual void FetchCopies() const {}
 };
 
 class GeomList {
@@ -207,6 +212,8 @@ class SimpleMesh : public IRenderGeom {
   const std::vector<SBox3>& RunBoxes();
 
   void LeaveDevice();  // its buffers
+  void FetchBuffers() const override;
+  void FetchCopies() const override;
 
  private:
   EPrimitiveType mType = kTriangleList;

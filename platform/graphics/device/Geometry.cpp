@@ -3,6 +3,7 @@
 #include <numbers>
 
 #include "platform/graphics/device/DeviceData.h"
+#include "platform/graphics/objects/Fetch.h"
 
 namespace QVR::Devices {
 
@@ -88,6 +89,8 @@ const GlBuffer& ABuffer::Upload(AVirtualDevice& device) {
   mUploaded = mVersion;
   return *mBuffer;
 }
+
+void ABuffer::FetchCopy() const { fetch(mBuffer.get()); }
 
 void ABuffer::LeaveDevice() { mBuffer = nullptr; }
 
@@ -277,6 +280,16 @@ const std::vector<SBox3>& SimpleMesh::RunBoxes() {
 void SimpleMesh::LeaveDevice() {
   if (mVertices) mVertices->LeaveDevice();
   if (mIndices) mIndices->LeaveDevice();
+}
+
+void SimpleMesh::FetchBuffers() const {
+  fetch(mVertices.Get());
+  fetch(mIndices.Get());
+}
+
+void SimpleMesh::FetchCopies() const {
+  if (mVertices) mVertices->FetchCopy();
+  if (mIndices) mIndices->FetchCopy();
 }
 
 AVertexBuffer* MeshSupplement::ComputeMissingData(AVertexBuffer* vertices, AIndexBuffer* indices,

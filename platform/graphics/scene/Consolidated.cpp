@@ -78,7 +78,7 @@ class CellIterator : public IWorldIterator {
       if (i >= int(all.size())) continue;  // the cell was split since it was merged
       if (ARenderNode* node = isDrawnOnly ? all[i].Get() : meet(all, i)) return node;
     }
-    if (mNext < items + merged) return mCell->MergedNodes()[mNext++ - items].Get();
+    if (mNext < items + merged) return meet(mCell->MergedNodes(), mNext++ - items);
     while (mNext < items + merged + 2)
       if (BSPCell* child = mCell->Child(mNext++ - items - merged)) return child;
     return nullptr;

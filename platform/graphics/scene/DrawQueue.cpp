@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cstring>
 
+#include "platform/graphics/objects/Fetch.h"
+
 namespace QVR::Graphics {
 
 void drawItem(ADrawContext& context, IRenderItem& item, SharedMatrix* matrix,
@@ -71,12 +73,31 @@ void DrawQueue::Sort() {
   std::sort(mOrder.begin(), mOrder.end());
 }
 
+// What a draw reads lies all over the memory, each object found through the one before. So each is
+// asked for some draws after that one.
+void DrawQueue::FetchAhead(std::size_t next) const {
+  constexpr std::size_t kDistance = 4;
+  const auto ahead = [&](std::size_t steps) -> const Entry* {
+    const std::size_t i = next + steps * kDistance;
+    return i < mEntries.size() ? &At(i) : nullptr;
+  };
+  const auto geometryAhead = [&](std::size_t steps) -> const IRenderGeom* {
+    const Entry* const entry = ahead(steps);
+    return entry ? entry->item->RenderGeometry() : nullptr;
+  };
+  if (const Entry* entry = ahead(4)) fetch(entry->item.Get()), fetch(entry->matrix.Get());
+  fetch(geometryAhead(3));
+  if (const IRenderGeom* geometry = geometryAhead(2)) geometry->FetchBuffers();
+  if (const IRenderGeom* geometry = geometryAhead(1)) geometry->FetchCopies();
+}
+
 void DrawQueue::Draw() {
   if (mEntries.empty()) return;
   for (const Entry& entry : mEntries) entry.effect->Values().Observer(nullptr);
   if (mSorts) Sort();
   for (std::size_t i = 0; i < mEntries.size(); ++i) {
-    const Entry& entry = mEntries[mSorts ? mOrder[i].second : i];
+    FetchAhead(i);
+    const Entry& entry = At(i);
     drawItem(*mContext, *entry.item, entry.matrix, entry.scheme);
   }
   finish(*mContext);

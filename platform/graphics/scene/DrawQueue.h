@@ -28,6 +28,8 @@ class DrawQueue : public ValueObserver {
     float depth;
   };
   void Sort();
+  const Entry& At(std::size_t i) const { return mEntries[mSorts ? mOrder[i].second : i]; }
+  void FetchAhead(std::size_t next) const;
 
   ADrawContext* mContext = nullptr;
   bool mSorts = false;

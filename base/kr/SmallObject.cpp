@@ -128,7 +128,8 @@ thread_local GivesBackAtExit sGivesBackAtExit;
 
 }  // namespace
 
-// Checked builds leave the objects to the heap, which finds those that are used after their end.
+// Checked builds leave the objects to the heap, which finds those that are used after their end
+// or end as something else.
 void* SmallObject::operator new(std::size_t size) {
 #ifdef KR_CHECKED
   return ::operator new(size);
@@ -146,7 +147,7 @@ void* SmallObject::operator new(std::size_t size) {
 
 void SmallObject::operator delete(void* object, std::size_t size) noexcept {
 #ifdef KR_CHECKED
-  return ::operator delete(object);
+  return ::operator delete(object, size);
 #endif
   if (size > kLargest) return ::operator delete(object);
   const std::size_t kind = kindOf(size);

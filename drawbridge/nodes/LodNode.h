@@ -15,7 +15,7 @@ struct LODStats {
 
 // Draws a level-of-detail group: of the levels that are loaded, the one closest to the current.
 // Level 0 is the coarsest. A change of level shows from the next frame on.
-class LodNode : public GeomListNode, public QVR::Objects::NetObjectCountImpl<LodNode> {
+class LodNode : public GeomListNode {
  public:
   QVR_INTERFACE(LodNode, RenderNode, u"krDrawBridge.LodNode")
   enum LodPriority : int { kNormal = 0, kAlwaysFinest = 1, kLow = 2, kHigh = 4 };

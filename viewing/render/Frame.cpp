@@ -176,7 +176,6 @@ void NativeRenderer::chooseLevelsOfDetail(ATarget* target) {
 
 // Sizes on the screen are measured in the viewport of the target, so both have to be the device's.
 void NativeRenderer::chooseLevelsOfDetail(ATarget* target, IRenderCamera* camera) {
-  if (LodNode::CurObjectCount() == 0) return;  // the pass goes over all parts, also merged ones
   APipeline& pass = isRayTraced() ? m_tracedLevelPass : m_levelPass;
   const ListOfAgents& agents = pass.Agents();
   LodAgent::Reset();

@@ -266,11 +266,11 @@ void drags(Ours& ours, Peer& peer) {
         });
   };
   run(
-      "10,000 parts turned as one", 1.2,
+      "10,000 parts turned as one", 1,
       [&](double angle) { scene->setMatrix(krLinear::AffineMatrix().rotateZ(angle)); },
       [&](double angle) { peerRoot->setMatrix(osg::Matrix::rotate(angle, osg::Vec3d(0, 0, 1))); });
   run(
-      "10 colours of 10,000 parts", 1.3,
+      "10 colours of 10,000 parts", 1.1,
       [&](double green) {
         for (int i = 1; i <= kMaterials; ++i) {  // the first child is the light
           const auto look = scene->getChild(i)->getBaseMaterial();
@@ -296,7 +296,7 @@ void drags(Ours& ours, Peer& peer) {
   const osg::ref_ptr<osg::ClipPlane> plane = new osg::ClipPlane(0);
   peerScene->addClipPlane(plane);
   run(
-      "a clip plane through 10,000 parts", 2.2,
+      "a clip plane through 10,000 parts", 1.8,
       [&](double x) {
         cut->setLightPosition({x, 0, 0});
       },

@@ -57,10 +57,10 @@ static_assert(sizeof(Chunk) <= kFirstBlock);
 // What no thread has at hand, of one size. Chunks that nobody needs go back to the heap.
 class Stock {
  public:
-  Pile take(std::size_t size) {
+  Pile take(std::size_t size, int most) {
     const std::lock_guard lock(m_mutex);
     if (!m_first) addChunk(size);
-    const Pile taken = m_first->free.cutOff(kFull);
+    const Pile taken = m_first->free.cutOff(most);
     if (m_first->free.count == 0) unlink(*m_first);
     return taken;
   }
@@ -116,8 +116,11 @@ struct AtHand {
 };
 thread_local constinit AtHand sAtHand[kNumKinds];
 
+thread_local constinit bool sHasGivenBack = false;
+
 struct GivesBackAtExit {
   ~GivesBackAtExit() {
+    sHasGivenBack = true;
     for (std::size_t kind = 0; kind < kNumKinds; ++kind)
       for (Pile AtHand::*pile : {&AtHand::first, &AtHand::second})
         stockOf(kind).add(std::exchange(sAtHand[kind].*pile, {}), kind * kStep);
@@ -125,6 +128,13 @@ struct GivesBackAtExit {
   void begin() {}
 };
 thread_local GivesBackAtExit sGivesBackAtExit;
+
+// Whoever keeps blocks at hand asks first, so that they don't go with the thread. What ends in it
+// after they were given back, like its other variables, must leave none.
+bool mayKeepBlocks() {
+  if (!sHasGivenBack) sGivesBackAtExit.begin();
+  return !sHasGivenBack;
+}
 
 }  // namespace
 
@@ -138,10 +148,8 @@ void* SmallObject::operator new(std::size_t size) {
   const std::size_t kind = kindOf(size);
   AtHand& blocks = sAtHand[kind];
   if (blocks.first.count == 0) std::swap(blocks.first, blocks.second);
-  if (blocks.first.count == 0) {
-    sGivesBackAtExit.begin();
-    blocks.first = stockOf(kind).take(kind * kStep);
-  }
+  if (blocks.first.count == 0)
+    blocks.first = stockOf(kind).take(kind * kStep, mayKeepBlocks() ? kFull : 1);
   return blocks.first.take();
 }
 
@@ -153,11 +161,12 @@ void SmallObject::operator delete(void* object, std::size_t size) noexcept {
   const std::size_t kind = kindOf(size);
   AtHand& blocks = sAtHand[kind];
   if (blocks.first.count == kFull) {
-    sGivesBackAtExit.begin();
     stockOf(kind).add(blocks.second, kind * kStep);
     blocks.second = std::exchange(blocks.first, {});
   }
   blocks.first.add(object);
+  if (blocks.first.count == 1 && !mayKeepBlocks())
+    stockOf(kind).add(std::exchange(blocks.first, {}), kind * kStep);
 }
 
 }  // namespace kr

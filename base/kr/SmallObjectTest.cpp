@@ -53,6 +53,24 @@ TEST(SmallObject, WhatOtherThreadsDeleteIsUsedAgain) {
   }
   EXPECT_LT(places.size(), 1300);
 }
+
+thread_local std::vector<std::unique_ptr<Thing<200>>> sEndsLate;
+
+TEST(SmallObject, ThreadsThatEndKeepNothing) {
+  std::set<void*> places;
+  for (int round = 0; round < 200; ++round) {
+    std::vector<std::unique_ptr<Thing<200>>> things;
+    for (int i = 0; i < 20; ++i) things.push_back(std::make_unique<Thing<200>>(i));
+    for (const auto& thing : things) places.insert(thing.get());
+    const auto deleteFew = [&] { things.clear(); };
+    const auto deleteAfterOthers = [&] {
+      sEndsLate.swap(things);
+      std::make_unique<Thing<200>>(0);
+    };
+    (round % 2 ? std::thread(deleteFew) : std::thread(deleteAfterOthers)).join();
+  }
+  EXPECT_LT(places.size(), 500);
+}
 #endif
 
 }  // namespace

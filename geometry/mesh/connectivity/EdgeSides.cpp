@@ -13,8 +13,10 @@ namespace {
 
 constexpr double kTurn = 2 * std::numbers::pi;
 
-// Of each side, over a whole turn. Those that lie on each other have the same.
-std::vector<double> findAngles(const krLinear::Vector& axis, const std::vector<EdgeSide>& sides) {
+}  // namespace
+
+std::vector<double> edgeSideAngles(const krLinear::Vector& axis,
+                                   const std::vector<EdgeSide>& sides) {
   constexpr double kTolerance = 1e-4;  // far above the rounding of coordinates in floats
   const krLinear::Vector u = axis.orthogonalVector();
   const krLinear::Vector v = cross(axis, u) / axis.length();  // as long as u
@@ -33,15 +35,13 @@ std::vector<double> findAngles(const krLinear::Vector& axis, const std::vector<E
   return angles;
 }
 
-}  // namespace
-
 // Seen around the axis, a body is the wedge from a backward side to a forward one. These are like
 // brackets: each forward side closes what was opened last. Of sides that lie on each other the
 // forward ones come first, as if what they bound had some thickness, and the rest in an order that
 // is the same from both ends of the axis.
 std::vector<int> pairEdgeSides(const krLinear::Vector& axis, const std::vector<EdgeSide>& sides) {
   const int n = int(sides.size());
-  const std::vector<double> angles = findAngles(axis, sides);
+  const std::vector<double> angles = edgeSideAngles(axis, sides);
   std::vector<int> order(n), partners(n, -1), open;
   std::iota(order.begin(), order.end(), 0);
   std::ranges::sort(order, {}, [&](int i) {

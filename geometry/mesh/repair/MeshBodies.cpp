@@ -17,9 +17,12 @@
 #include "geometry/mesh/elements/MeshChannels.h"
 #include "geometry/mesh/elements/TriangleEdges.h"
 #include "geometry/mesh/measuring/SolidAngle.h"
+#include "geometry/mesh/repair/CrossingLines.h"
+#include "geometry/mesh/repair/GrownPieces.h"
 #include "geometry/mesh/repair/MeshDuplicates.h"
 #include "geometry/mesh/repair/MeshPieces.h"
 #include "geometry/mesh/repair/MeshTwists.h"
+#include "geometry/mesh/repair/MeshWalls.h"
 #include "krLinear/Range.h"
 #include "krLinear/operations.h"
 
@@ -368,6 +371,42 @@ bool separate(CompactMesh& mesh, const MeshPieces& pieces) {
   return true;
 }
 
+int countInBodies(const MeshPieces& pieces, int numTriangles) {
+  std::vector<bool> isOpen(pieces.size());
+  for (int side = 0; side < 3 * numTriangles; ++side)
+    if (pieces.isOpen(side)) isOpen[pieces(side / 3)] = true;
+  const auto isInBody = [&](int t) { return !isOpen[pieces(t)]; };
+  return int(std::ranges::count_if(std::views::iota(0, numTriangles), isInBody));
+}
+
+// What passes through itself would lose its folds as a body, but not as a sheet.
+bool crossesItself(const CompactMesh& mesh, const MeshPieces& pieces) {
+  GrownPieces bodies(mesh, pieces);
+  bodies.grow(std::vector<double>(pieces.size(), -1));  // so that nothing just touches
+  BitVector isWanted(mesh.getNumTriangles());
+  for (int t = 0; t < mesh.getNumTriangles(); ++t)
+    if (bodies[pieces(t)].isBody) isWanted.setBit(t);
+  const CrossingLines crossing(bodies.surface(), bodies.places(), isWanted);
+  return std::ranges::any_of(crossing.lines(), [&](const CrossingLines::Line& line) {
+    return pieces(line.triangles[0]) == pieces(line.triangles[1]);
+  });
+}
+
+// False if that closes nothing, as where a sheet hangs into a body that is closed anyway.
+bool completeWalls(CompactMesh& mesh, const MeshPieces& pieces) {
+  const std::vector<MeshTriangle> missing = meshMissingWalls(mesh, pieces);
+  if (missing.empty()) return false;
+  const int numTriangles = mesh.getNumTriangles();
+  CompactMesh completed = mesh;
+  appendTriangles(completed, int(missing.size()), missing.data());
+  const MeshPieces rooms(completed);
+  if (countInBodies(rooms, numTriangles) <= countInBodies(pieces, numTriangles) ||
+      crossesItself(completed, rooms))
+    return false;
+  appendTriangles(mesh, int(missing.size()), missing.data());
+  return true;
+}
+
 }  // namespace
 
 bool meshIsClosed(const CompactMesh& mesh, MeshSeams::Kind kind) {
@@ -377,16 +416,17 @@ bool meshIsClosed(const CompactMesh& mesh, MeshSeams::Kind kind) {
   return meshBorderEdges(surface, neighbours).numSet() == 0;
 }
 
-bool meshSeparateBodies(CompactMesh& mesh, bool closesTwists) {
+bool meshSeparateBodies(CompactMesh& mesh, bool addsTriangles) {
   const MeshPieces pieces(mesh);
   const kr::vector<int> needless = Repeats(mesh, pieces).findNeedless();
-  if (needless.isEmpty()) {
-    const bool isChanged = separate(mesh, pieces);
-    if (isChanged && closesTwists) meshCloseTwists(mesh, pieces);
-    return isChanged;
+  if (!needless.isEmpty()) {
+    MeshDeleteSelected{mesh}(*SimpleMeshCache().getAdjTris(mesh), needless);
+    return true;
   }
-  MeshDeleteSelected{mesh}(*SimpleMeshCache().getAdjTris(mesh), needless);
-  return true;
+  if (addsTriangles && completeWalls(mesh, pieces)) return true;
+  const bool isChanged = separate(mesh, pieces);
+  if (isChanged && addsTriangles) meshCloseTwists(mesh, pieces);
+  return isChanged;
 }
 
 }  // namespace krGeom

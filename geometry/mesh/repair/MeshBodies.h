@@ -11,8 +11,8 @@ bool meshIsClosed(const CompactMesh& mesh, MeshSeams::Kind kind);
 // Gives each body and sheet vertices of its own where it shares some with others, as in meshes from
 // STL files, and so makes it a surface. What is there twice goes first, but for the common walls of
 // bodies, and for leaves that are to be seen from both sides. Where a surface would have one side
-// only, it is cut open, and if wanted closed again (meshCloseTwists). Returns whether the mesh has
-// changed.
-bool meshSeparateBodies(CompactMesh& mesh, bool closesTwists);
+// only, it is cut open. If triangles may be added, they close it again (meshCloseTwists), and give
+// inner walls their other side (meshMissingWalls). Returns whether the mesh has changed.
+bool meshSeparateBodies(CompactMesh& mesh, bool addsTriangles);
 
 }  // namespace krGeom

@@ -15,6 +15,7 @@
 // - body: a closed piece that encloses a volume.
 // - sheet: any other piece.
 // - leaf: two sheets back to back, to be seen from both sides.
+// - wall: what has something solid on both sides, and so needs two (MeshWalls).
 // - scrap: a leaf that shows nothing: narrow, on a side of something, or a fold between corners.
 // - tool: a body that is inside out, and takes away from others; in files, a cavity of one of them.
 // - cell: the places that lie in the same bodies, where these cross (BodyCells).

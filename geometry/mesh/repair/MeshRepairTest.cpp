@@ -421,6 +421,38 @@ TEST(MeshRepair, BodiesThatTouchKeepTheirVolumeWhicheverTriangleIsTurned) {
   }
 }
 
+// Whichever triangle is turned, and also if a part of the wall is missing.
+TEST(MeshRepair, InnerWallsThatAreThereOnceLeaveTheShellWhole) {
+  CompactMesh boxes = makeBoxes({{{1, 1, 1}, {0, 0, 0}}, {{2, 1, 1}, {1, 0, 0}}});
+  krUtil::Progress progress;
+  meshCompact(boxes, progress);
+  std::vector<MeshTriangle> shell, wall;
+  for (int t = 0; t < boxes.getNumTriangles(); ++t) {
+    const MeshTriangle& triangle = boxes.getTriangles()[t];
+    const auto isInside = [&](int v) { return boxes.getVertices()[v].x == 1; };
+    (std::ranges::all_of(triangle.vertices, isInside) ? wall : shell).push_back(triangle);
+  }
+  ASSERT_EQ(wall.size(), 4);
+  for (const int numInWall : {1, 2}) {
+    CompactMesh once = boxes;
+    once.resizeTriangleArray(0);
+    for (const MeshTriangle& triangle : shell) addTriangles(once, {triangle});
+    for (int i = 0; i < numInWall; ++i) addTriangles(once, {wall[i]});
+    for (int t = 0; t < once.getNumTriangles(); ++t) {
+      for (const bool isUnited : {false, true}) {
+        CompactMesh mesh = once;
+        std::swap(mesh.getTriangles()[t][0], mesh.getTriangles()[t][1]);
+        MeshRepair repair(mesh);
+        repair.checkSelfIntersection(isUnited);
+        bool isRepaired = false;
+        repair.repairAll(&isRepaired);
+        EXPECT_TRUE(isRepaired) << numInWall << ", " << t;
+        EXPECT_NEAR(volumeOf(mesh), 3, 1e-5) << numInWall << ", " << t;
+      }
+    }
+  }
+}
+
 TEST(MeshRepair, SheetsOfWhichAnEndHasTwoSidesKeepBoth) {
   CompactMesh mesh = test::makeSheet(5);
   constexpr int kVertex = 7;  // next to the border

@@ -157,7 +157,12 @@ void IndexBufferBuilder::Append(const Index* indices, int count, unsigned firstV
                   : write(reinterpret_cast<std::uint32_t*>(end));
 }
 
-void IndexBufferBuilder::Add(unsigned index) { Append(&index, 1, 0); }
+// Edges come one index at a time, in millions.
+void IndexBufferBuilder::Add(unsigned index) {
+  if (index > 0xFFFF) Widen();
+  const auto* const bytes = reinterpret_cast<const unsigned char*>(&index);  // the lowest first
+  mBytes.insert(mBytes.end(), bytes, bytes + mIndexSize);
+}
 
 void IndexBufferBuilder::Add(std::span<const int> indices) {
   Append(indices.data(), int(indices.size()), 0);

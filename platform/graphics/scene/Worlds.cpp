@@ -14,7 +14,6 @@ bool AWorld::Remove(ISpatialNode* node) {
   return render && RemoveNode(render);
 }
 
-// Holes are closed here and not where they arise: walking a list and removing its nodes is usual.
 RenderNodeList::RenderNodeList(const RenderNodeList& other) {
   for (ARenderNode* node : other.mNodes) Add(node);
 }
@@ -34,6 +33,7 @@ void RenderNodeList::Forget(ARenderNode& node) {
   node.mList == this ? void(node.mList = nullptr) : void(mPlaces.erase(&node));
 }
 
+// Holes are closed here and not where they arise: walking a list and removing its nodes is usual.
 bool RenderNodeList::Add(ARenderNode* node) {
   if (!node || Contains(node)) return false;
   if (Size() > 64 && Count() < Size() / 2) Compress();

@@ -89,6 +89,7 @@ class BSPCell;
 class Billboard;
 class LODConsolidatedWorld;
 class RenderNodeList;
+class StandardObjectManager;
 class TraversalState;
 
 // Bits of a render node's flags.
@@ -251,7 +252,8 @@ class ARenderNode : public ARefCounted, public ISpatialNode, public AAttachable 
   BSPCell* mCell = nullptr;  // that holds it
   const RenderNodeList* mList = nullptr;
   int mPlaceInList = 0;
-  int mPacketPlace = 0;  // in the object manager, if that has a packet of the node
+  const StandardObjectManager* mPacketManager = nullptr;  // that took the last packet of the node
+  int mPacketPlace = 0;                                   // there, until it is applied
   SBox3 mWorldBox;
   AutoPtr<SharedMatrix> mWorldMatrix;
   AutoPtr<AttributeCache> mAttributes;

@@ -70,10 +70,12 @@ void StandardObjectManager::AddChangePacket(IChangePacket* packet) {
   ARenderNode* const node = packet ? packet->Node() : nullptr;
   if (!node) return;
   const auto place = std::size_t(node->mPacketPlace);
-  if (place < mPackets.size() && mPackets[place]->Node() == node) {
+  const bool isLastHere = node->mPacketManager == this;  // else an older packet may lie there
+  if (isLastHere && place < mPackets.size() && mPackets[place]->Node() == node) {
     mPackets[place]->MergeChanges(*packet);
     return;
   }
+  node->mPacketManager = this;
   node->mPacketPlace = int(mPackets.size());
   mPackets.push_back(std::move(taken));
 }

@@ -234,6 +234,18 @@ TEST(Scene, ListsKnowTheirNodesAlsoIfTheseAreInOthers) {
   }
 }
 
+TEST(Scene, TheLastChangeHoldsAlsoIfOthersWentToAnotherManager) {
+  StandardObjectManager here(new LODConsolidatedWorld), there(new LODConsolidatedWorld);
+  const AutoPtr<ARenderNode> node(new GeometryNode), other(new GeometryNode);
+  here.ChangeNode(new ChangePacket(other, kChangeShow));
+  for (const unsigned change : {kChangeHide, kChangeShow, kChangeHide}) {
+    here.ChangeNode(new ChangePacket(node, change));
+    there.ChangeNode(new ChangePacket(node, kChangeOther));
+  }
+  here.SyncChanges();
+  EXPECT_TRUE(node->Flags() & kNodeHidden);
+}
+
 TEST(Scene, FiltersDropNodesOrWholeGroups) {
   device();
   const AutoPtr<GeometryNode> child(new GeometryNode);

@@ -379,7 +379,8 @@ int countInBodies(const MeshPieces& pieces, int numTriangles) {
   return int(std::ranges::count_if(std::views::iota(0, numTriangles), isInBody));
 }
 
-// What passes through itself would lose its folds as a body, but not as a sheet.
+// What passes through itself would lose its folds as a body, but not as a sheet. Where it only
+// touches itself, as two cavities at a corner, just the triangles around that place cross.
 bool crossesItself(const CompactMesh& mesh, const MeshPieces& pieces) {
   GrownPieces bodies(mesh, pieces);
   bodies.grow(std::vector<double>(pieces.size(), -1));  // so that nothing just touches
@@ -387,8 +388,16 @@ bool crossesItself(const CompactMesh& mesh, const MeshPieces& pieces) {
   for (int t = 0; t < mesh.getNumTriangles(); ++t)
     if (bodies[pieces(t)].isBody) isWanted.setBit(t);
   const CrossingLines crossing(bodies.surface(), bodies.places(), isWanted);
+  const MeshPlaces places(mesh);
+  const auto touch = [&](int t, int u) {
+    return std::ranges::any_of(mesh.getTriangles()[t].vertices, [&](int v) {
+      const auto isThere = [&](int w) { return places(w) == places(v); };
+      return std::ranges::any_of(mesh.getTriangles()[u].vertices, isThere);
+    });
+  };
   return std::ranges::any_of(crossing.lines(), [&](const CrossingLines::Line& line) {
-    return pieces(line.triangles[0]) == pieces(line.triangles[1]);
+    const auto [t, u] = line.triangles;
+    return pieces(t) == pieces(u) && !touch(t, u);
   });
 }
 

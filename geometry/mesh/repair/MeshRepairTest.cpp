@@ -453,6 +453,38 @@ TEST(MeshRepair, InnerWallsThatAreThereOnceLeaveTheShellWhole) {
   }
 }
 
+// Of cubes, without two that meet at a corner only: there the shell touches itself.
+TEST(MeshRepair, InnerWallsLeaveShellsWholeThatTouchThemselves) {
+  const auto roomAt = [](int x, int y, int z) {
+    if (std::min({x, y, z}) < 0 || x > 2 || std::max(y, z) > 1) return 0;
+    if (x < 2 && x == y && y == z) return 0;
+    return x < 2 ? 1 : 2;
+  };
+  const auto vertexAt = [](const std::array<int, 3>& p) { return (p[0] * 3 + p[1]) * 3 + p[2]; };
+  CompactMesh mesh;
+  mesh.resizeVertexArray(4 * 3 * 3);
+  for (int v = 0; v < mesh.getNumVertices(); ++v)
+    mesh.getVertices()[v].set(float(v / 9), float(v / 3 % 3), float(v % 3));
+  for (int i = 0; i < 4 * 3 * 3 * 3; ++i) {
+    const std::array<int, 3> p{i / 27, i / 9 % 3, i / 3 % 3};
+    const int axis = i % 3, second = (axis + 1) % 3, third = (axis + 2) % 3;
+    std::array<int, 3> before = p, b = p, d = p;
+    --before[axis], ++b[second], ++d[third];
+    std::array<int, 3> c = b;
+    ++c[third];
+    const int room = roomAt(p[0], p[1], p[2]), other = roomAt(before[0], before[1], before[2]);
+    if (room == other) continue;
+    int corners[]{vertexAt(p), vertexAt(b), vertexAt(c), vertexAt(d)};
+    if (other == 0) std::swap(corners[1], corners[3]);
+    addTriangles(mesh,
+                 {{{corners[0], corners[1], corners[2]}}, {{corners[0], corners[2], corners[3]}}});
+  }
+  bool isRepaired = false;
+  MeshRepair(mesh).repairAll(&isRepaired);
+  EXPECT_TRUE(isRepaired);
+  EXPECT_NEAR(volumeOf(mesh), 10, 1e-5);
+}
+
 TEST(MeshRepair, SheetsOfWhichAnEndHasTwoSidesKeepBoth) {
   CompactMesh mesh = test::makeSheet(5);
   constexpr int kVertex = 7;  // next to the border

@@ -1,5 +1,7 @@
 #include "kr/SmallObject.h"
 
+#include <sys/mman.h>
+
 #include <algorithm>
 #include <cstdint>
 #include <cstdlib>
@@ -54,7 +56,42 @@ struct Chunk {
 constexpr std::size_t kFirstBlock = 64;
 static_assert(sizeof(Chunk) <= kFirstBlock);
 
-// What no thread has at hand, of one size. Chunks that nobody needs go back to the heap.
+// Chunks without objects, for those of any size. The heap doesn't get them back: it rarely finds
+// another use for the room of an aligned block, and so the process would grow each time. But the
+// system gets the memory of most, except for the first page, which holds the list, and the last,
+// which is partly the heap's.
+class SpareChunks {
+ public:
+  void* take() {
+    {
+      const std::lock_guard lock(m_mutex);
+      if (m_chunks.count > 0) return m_chunks.take();
+    }
+    void* place = nullptr;
+    if (posix_memalign(&place, Chunk::kSpan, Chunk::kSize) != 0) throw std::bad_alloc();
+    return place;
+  }
+  void add(void* chunk) noexcept {
+    constexpr int kKept = 64;  // with their memory, as they are likely to be needed soon
+    constexpr std::size_t kPage = 4096;
+    const std::lock_guard lock(m_mutex);
+    if (m_chunks.count >= kKept)
+      madvise(static_cast<char*>(chunk) + kPage, Chunk::kSpan - 2 * kPage, MADV_DONTNEED);
+    m_chunks.add(chunk);
+  }
+
+ private:
+  std::mutex m_mutex;
+  Pile m_chunks;
+};
+
+// Objects may still go while the process ends, so what is left stays.
+SpareChunks& spareChunks() {
+  static SpareChunks* const sSpare = new SpareChunks;
+  return *sSpare;
+}
+
+// What no thread has at hand, of one size.
 class Stock {
  public:
   Pile take(std::size_t size, int most) {
@@ -74,7 +111,7 @@ class Stock {
       const bool isUnused = chunk.free.count == countIn(size);
       if (!isUnused || (&chunk == m_first && !chunk.next)) continue;  // one stays for the next ones
       unlink(chunk);
-      std::free(&chunk);
+      spareChunks().add(&chunk);
     }
   }
 
@@ -82,11 +119,9 @@ class Stock {
   static int countIn(std::size_t size) { return int((Chunk::kSize - kFirstBlock) / size); }
 
   void addChunk(std::size_t size) {
-    void* place = nullptr;
-    if (posix_memalign(&place, Chunk::kSpan, Chunk::kSize) != 0) throw std::bad_alloc();
+    char* const place = static_cast<char*>(spareChunks().take());
     Chunk* const chunk = ::new (place) Chunk;
-    for (int i = countIn(size); i-- > 0;)
-      chunk->free.add(static_cast<char*>(place) + kFirstBlock + i * size);
+    for (int i = countIn(size); i-- > 0;) chunk->free.add(place + kFirstBlock + i * size);
     link(*chunk);
   }
   void link(Chunk& chunk) {
@@ -103,7 +138,6 @@ class Stock {
   Chunk* m_first = nullptr;
 };
 
-// Objects may still go while the process ends, so the stocks stay.
 Stock& stockOf(std::size_t kind) {
   static Stock* const sStocks = new Stock[kNumKinds];
   return sStocks[kind];

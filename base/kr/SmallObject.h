@@ -7,7 +7,7 @@ namespace kr {
 
 // Base of objects that are made in great numbers. Those of one size lie side by side, since who
 // goes over the parts of a large scene mostly waits for their memory. Any thread may delete them.
-// What no object needs any more goes back to the heap.
+// What no object needs any more goes back to the system.
 class SmallObject {
  public:
   static void* operator new(std::size_t size);

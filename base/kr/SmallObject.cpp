@@ -8,6 +8,8 @@
 #include <mutex>
 #include <utility>
 
+#include "kr/core.h"
+
 namespace kr {
 
 namespace {
@@ -41,13 +43,12 @@ struct Pile {
   int count = 0;
 };
 
-// Where the blocks lie. Its place tells which chunk a block belongs to, and it ends where the heap
-// needs room for its own mark of the next one.
+// Where the blocks lie. Its place tells which chunk a block belongs to.
 struct Chunk {
-  static constexpr std::size_t kSpan = 1 << 16, kSize = kSpan - 64;
+  static constexpr std::size_t kSize = 1 << 16;
 
   static Chunk& of(void* block) {
-    return *reinterpret_cast<Chunk*>(reinterpret_cast<std::uintptr_t>(block) & ~(kSpan - 1));
+    return *reinterpret_cast<Chunk*>(reinterpret_cast<std::uintptr_t>(block) & ~(kSize - 1));
   }
 
   Chunk *next = nullptr, *former = nullptr;  // of those with free blocks
@@ -56,33 +57,37 @@ struct Chunk {
 constexpr std::size_t kFirstBlock = 64;
 static_assert(sizeof(Chunk) <= kFirstBlock);
 
-// Chunks without objects, for those of any size. The heap doesn't get them back: it rarely finds
-// another use for the room of an aligned block, and so the process would grow each time. But the
-// system gets the memory of most, except for the first page, which holds the list, and the last,
-// which is partly the heap's.
+// Chunks without objects, for those of any size. They are cut from large areas, which the system
+// fills with large pages: making the pages of many small objects one by one took longer than making
+// the objects. An area stays for good, but the system gets back the memory of most spare chunks,
+// except for the first page, which holds the list.
 class SpareChunks {
  public:
   void* take() {
-    {
-      const std::lock_guard lock(m_mutex);
-      if (m_chunks.count > 0) return m_chunks.take();
+    const std::lock_guard lock(m_mutex);
+    if (m_chunks.count > 0) return m_chunks.take();
+    if (m_uncut == 0) {
+      constexpr std::size_t kLargePage = 2 << 20, kArea = 16 * kLargePage;
+      m_area = static_cast<char*>(allocateAligned(kLargePage, kArea));
+      m_uncut = kArea / Chunk::kSize;
     }
-    void* place = nullptr;
-    if (posix_memalign(&place, Chunk::kSpan, Chunk::kSize) != 0) throw std::bad_alloc();
-    return place;
+    --m_uncut;
+    return std::exchange(m_area, m_area + Chunk::kSize);
   }
   void add(void* chunk) noexcept {
     constexpr int kKept = 64;  // with their memory, as they are likely to be needed soon
     constexpr std::size_t kPage = 4096;
     const std::lock_guard lock(m_mutex);
     if (m_chunks.count >= kKept)
-      madvise(static_cast<char*>(chunk) + kPage, Chunk::kSpan - 2 * kPage, MADV_DONTNEED);
+      madvise(static_cast<char*>(chunk) + kPage, Chunk::kSize - kPage, MADV_DONTNEED);
     m_chunks.add(chunk);
   }
 
  private:
   std::mutex m_mutex;
   Pile m_chunks;
+  char* m_area = nullptr;
+  int m_uncut = 0;  // chunks of the area that nobody has had yet
 };
 
 // Objects may still go while the process ends, so what is left stays.

@@ -19,10 +19,15 @@ class small_vector {
 
  public:
   small_vector() : m_data(nullptr) {}
-  small_vector(const small_vector&) = delete;
-  small_vector& operator=(const small_vector&) = delete;
+  small_vector(const small_vector& other) : small_vector() { *this = other; }
+  small_vector& operator=(const small_vector& other) {
+    if (this == &other) return *this;
+    clear();
+    for (const T& value : other) append(value);
+    return *this;
+  }
   ~small_vector() {
-    std::destroy(begin(), end());
+    clear();
     if (isOutside()) std::free(m_data);
   }
 
@@ -55,6 +60,10 @@ class small_vector {
     --m_size;
   }
   void eraseBack() { erase(end() - 1); }
+  void clear() {
+    std::destroy(begin(), end());
+    m_size = 0;
+  }
 
  private:
   bool isOutside() const { return m_capacity > 1; }

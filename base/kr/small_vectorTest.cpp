@@ -28,6 +28,10 @@ TEST(SmallVector, HoldsWhatTheStandardOneDoes) {
       }
       ASSERT_TRUE(std::equal(ours.begin(), ours.end(), standard.begin(), standard.end()));
       for (const auto& thing : standard) ASSERT_TRUE(thing == things[0] || thing->refs() == 2);
+      small_vector<Reference<Thing>> copy;
+      copy.append(things[0]);
+      copy = ours;
+      ASSERT_TRUE(std::equal(copy.begin(), copy.end(), standard.begin(), standard.end()));
     }
   }
   EXPECT_EQ(things[0]->refs(), 1);

@@ -44,19 +44,25 @@ LodGroup& LodGroup::operator=(const LodGroup& other) {
 Node& LodGroup::operator=(const Node& other) {
   const auto* group = dynamic_cast<const LodGroup*>(&other);
   if (group && !group->getIsDeleted()) {
-    m_patches = group->m_patches;
+    takePatches(*group);
     m_settings.priority = group->getPriority();
   }
   return Node::operator=(other);
 }
 
 void LodGroup::takeFields(const LodGroup& other) {
-  m_statistics.viewValue = other.m_statistics.viewValue;
-  m_statistics.screenOffset = other.m_statistics.screenOffset;
-  m_statistics.screenArea = other.m_statistics.screenArea;
-  m_patches = other.m_patches;
+  if (m_statistics || other.m_statistics) {
+    statistics().viewValue = other.statistics().viewValue;
+    statistics().screenOffset = other.statistics().screenOffset;
+    statistics().screenArea = other.statistics().screenArea;
+  }
+  takePatches(other);
   m_settings = other.m_settings;
   setSurfaceData(other.getSurfaceData());
+}
+
+void LodGroup::takePatches(const LodGroup& other) {
+  if (m_patches || other.m_patches) patches() = other.readPatches();
 }
 
 LodGroup::~LodGroup() {
@@ -73,16 +79,25 @@ const krString::IString& LodGroup::getGuardType() const {
 
 // Levels
 
+LodGroup::Statistics& LodGroup::statistics() const {
+  if (!m_statistics) {
+    m_statistics = std::make_unique<Statistics>();
+    for (const kr::Reference<Node>& level : getChildren())
+      m_statistics->detailInfos[level.get()] = makeDetailInfo(*level);
+  }
+  return *m_statistics;
+}
+
 // The detail info comes first and goes last, so that signal handlers find one for every level.
 int LodGroup::insertChildAtIndex(kr::Reference<Node> child, int index) {
   if (!child) return -1;
   const auto self = keepAlive(this);
-  m_statistics.detailInfos[child.get()] = makeDetailInfo(*child);
+  if (m_statistics) m_statistics->detailInfos[child.get()] = makeDetailInfo(*child);
   index = Group::insertChildAtIndex(child, index);
   if (hasChild(child))
     setSelectable(*child, false);
-  else
-    m_statistics.detailInfos.eraseMatching(child.get());
+  else if (m_statistics)
+    m_statistics->detailInfos.eraseMatching(child.get());
   return index;
 }
 
@@ -92,7 +107,7 @@ int LodGroup::removeChild(kr::Reference<Node> child) {
   const int index = Group::removeChild(child);
   if (index >= 0 && !hasChild(child)) {
     setSelectable(*child, true);
-    m_statistics.detailInfos.eraseMatching(child.get());
+    if (m_statistics) m_statistics->detailInfos.eraseMatching(child.get());
   }
   if (m_currentLevel >= childCount()) {
     m_currentLevel = -1;
@@ -105,23 +120,28 @@ int LodGroup::removeAllChildren() {
   const auto self = keepAlive(this);
   const kr::vector<kr::Reference<Node>> levels = getChildren();
   m_currentLevel = -1;
-  m_statistics.detailInfos.clear();
+  if (m_statistics) m_statistics->detailInfos.clear();
   const int count = Group::removeAllChildren();
   for (const kr::Reference<Node>& level : levels) setSelectable(*level, true);
   return count;
 }
 
 kr::Reference<DetailInfo> LodGroup::getDetailInfo(int level) const {
-  const auto entry = m_statistics.detailInfos.find(getChild(level).get());
-  return entry == m_statistics.detailInfos.end() ? nullptr : entry->second;
+  const auto& infos = statistics().detailInfos;
+  const auto entry = infos.find(getChild(level).get());
+  return entry == infos.end() ? nullptr : entry->second;
 }
 
 void LodGroup::setDetailInfo(int level, const kr::Reference<DetailInfo>& info) {
   const kr::Reference<Node> child = getChild(level);
-  if (child && info) m_statistics.detailInfos[child.get()] = info;
+  if (child && info) statistics().detailInfos[child.get()] = info;
 }
 
 bool LodGroup::isCompiled(int level) const {
+  if (!m_statistics) {
+    const auto* mesh = dynamic_cast<const MeshGeometry*>(getChild(level).get());
+    return mesh && mesh->getState() == MeshGeometry::kCompiled;
+  }
   const kr::Reference<DetailInfo> info = getDetailInfo(level);
   return info && info->isCompiled();
 }
@@ -181,13 +201,23 @@ krSupport::BoundingBox LodGroup::calculateBoundingBox(bool useBridge) const {
 
 // Patches
 
+LodGroup::Patches& LodGroup::patches() {
+  if (!m_patches) m_patches = std::make_unique<Patches>();
+  return *m_patches;
+}
+
+const LodGroup::Patches& LodGroup::readPatches() const {
+  static const Patches& kDefaults = *new Patches;  // nodes may outlive static objects
+  return m_patches ? *m_patches : kDefaults;
+}
+
 void LodGroup::setPatchesDeleted(const krUtil::BitFieldAuto& patches) {
-  m_patches.deleted = patches;
+  set(&Patches::deleted, patches);
   setDirty(kDirtyLodPatches, true, false);
 }
 
 void LodGroup::setPatchesOneDeleted(int patch, bool on) {
-  m_patches.deleted.setBit(patch, on);
+  patches().deleted.setBit(patch, on);
   setDirty(kDirtyLodPatches, true, false);
 }
 
@@ -198,7 +228,7 @@ int LodGroup::getPatchCountPerLevel() const {
     if (const int count = mesh->getGeometryData()->getMeshCount()) return count;
     break;
   }
-  return std::max(m_patches.countOverride, 0);
+  return std::max(readPatches().countOverride, 0);
 }
 
 int LodGroup::convertOptimizedPatchIndex(int patch, int element) const {

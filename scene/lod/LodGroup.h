@@ -61,38 +61,38 @@ class LodGroup : public Group, public krSupport::Guard {
   bool getDoNotDisplay() const { return m_settings.doNotDisplay; }
 
   kr::Reference<DetailInfo> getDetailInfo(int level) const;  // null outside the levels
-  Statistics& getStatistics() { return m_statistics; }
-  const Statistics& getStatistics() const { return m_statistics; }
+  Statistics& getStatistics() { return statistics(); }
+  const Statistics& getStatistics() const { return statistics(); }
 
   // For each patch, from its own (u, v) into the occlusion texture of the group. Normalized ones
   // include the scaling of the patch's domain.
   using TextureTransforms = kr::vector<krUtil::Transform2d>;
-  const TextureTransforms& textureTransforms() const { return m_patches.textureTransforms; }
-  void setTextureTransforms(const TextureTransforms& all) { m_patches.textureTransforms = all; }
+  const TextureTransforms& textureTransforms() const { return readPatches().textureTransforms; }
+  void setTextureTransforms(const TextureTransforms& all) { set(&Patches::textureTransforms, all); }
   bool hasTextureTransforms() const { return !textureTransforms().isEmpty(); }
-  bool areTextureTransformsNormalized() const { return m_patches.transformsNormalized; }
-  void setTextureTransformsNormalized(bool on) { m_patches.transformsNormalized = on; }
+  bool areTextureTransformsNormalized() const { return readPatches().transformsNormalized; }
+  void setTextureTransformsNormalized(bool on) { set(&Patches::transformsNormalized, on); }
 
   // What is shown follows deleted and reversed patches only after triggerRecompile().
-  const krUtil::BitFieldAuto& getPatchesDeleted() const { return m_patches.deleted; }
+  const krUtil::BitFieldAuto& getPatchesDeleted() const { return readPatches().deleted; }
   void setPatchesDeleted(const krUtil::BitFieldAuto& patches);
   void setPatchesOneDeleted(int patch, bool on);
-  const krUtil::BitFieldAuto& getPatchesReversed() const { return m_patches.reversed; }
-  void setPatchesReversed(const krUtil::BitFieldAuto& patches) { m_patches.reversed = patches; }
-  void setPatchesOneReversed(int patch, bool on) { m_patches.reversed.setBit(patch, on); }
-  const krUtil::BitFieldAuto& getPatchesTagged() const { return m_patches.tagged; }
-  void setPatchesTagged(const krUtil::BitFieldAuto& patches) { m_patches.tagged = patches; }
-  void setPatchesOneTagged(int patch, bool on) { m_patches.tagged.setBit(patch, on); }
+  const krUtil::BitFieldAuto& getPatchesReversed() const { return readPatches().reversed; }
+  void setPatchesReversed(const krUtil::BitFieldAuto& patches) { set(&Patches::reversed, patches); }
+  void setPatchesOneReversed(int patch, bool on) { patches().reversed.setBit(patch, on); }
+  const krUtil::BitFieldAuto& getPatchesTagged() const { return readPatches().tagged; }
+  void setPatchesTagged(const krUtil::BitFieldAuto& patches) { set(&Patches::tagged, patches); }
+  void setPatchesOneTagged(int patch, bool on) { patches().tagged.setBit(patch, on); }
 
   int getPatchCountPerLevel() const;  // the meshes of the first level, else the override, else 0
-  void setPatchCountOverride_for_testing_only(int count) { m_patches.countOverride = count; }
-  int getPatchCountOverride_for_testing_only() const { return m_patches.countOverride; }
+  void setPatchCountOverride_for_testing_only(int count) { set(&Patches::countOverride, count); }
+  int getPatchCountOverride_for_testing_only() const { return readPatches().countOverride; }
   int convertOptimizedPatchIndex(int patch, int element) const override;  // -1 with no mesh shown
 
   kr::Reference<krSupport::SurfaceData> getSurfaceData() const;  // never null
   bool setSurfaceData(kr::Reference<krSupport::SurfaceData> data);
 
-  const krString::IString& getSourceFilename() const { return m_settings.sourceFilename; }
+  const krString::IString& getSourceFilename() const { return m_settings.sourceFilename.get(); }
   void setSourceFilename(const krString::IString& name) { m_settings.sourceFilename = name; }
   int getSourceId() const { return m_settings.sourceId; }
   void setSourceId(int id) { m_settings.sourceId = id; }
@@ -126,19 +126,28 @@ class LodGroup : public Group, public krSupport::Guard {
   };
   struct Settings {
     int pendingLevel = -1;
+    int sourceId = -1;
+    krSupport::OptionalText sourceFilename;
+    Priority priority = kPriority0;
     bool doNotDisplay = false;
     bool preloadRequested = false;
-    Priority priority = kPriority0;
-    krString::IString sourceFilename;
-    int sourceId = -1;
   };
 
   void takeFields(const LodGroup& other);
+  void takePatches(const LodGroup& other);
   bool isCompiled(int level) const;
+  Statistics& statistics() const;
+  Patches& patches();
+  const Patches& readPatches() const;
+  template <class T>
+  void set(T Patches::*field, const T& value) {
+    if (!(readPatches().*field == value)) patches().*field = value;
+  }
 
-  Statistics m_statistics;
-  mutable kr::Reference<krSupport::SurfaceData> m_surfaceData;  // made on first use
-  Patches m_patches;
+  // All made on first use.
+  mutable std::unique_ptr<Statistics> m_statistics;
+  mutable kr::Reference<krSupport::SurfaceData> m_surfaceData;
+  std::unique_ptr<Patches> m_patches;
   Settings m_settings;
   int m_currentLevel = -1;
 };

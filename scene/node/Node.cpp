@@ -52,7 +52,7 @@ Node& Node::operator=(const Node& other) {
 void Node::copySettings(const Node& other) {
   setProperties(other);
   PropertyHolder::setProperty(kDemo, false);
-  m_matrix = other.m_matrix;
+  storeMatrix(other.localMatrix());
   m_label = other.m_label;
   m_visibilityMask = other.m_visibilityMask;
   m_useNodePivot = other.m_useNodePivot;
@@ -105,10 +105,12 @@ kr::Reference<const Node::ChildList> Node::shareChildren() const {
 }
 
 kr::vector<kr::Reference<Node>>& Node::editChildren() {
-  if (!m_children)
+  if (!m_children) {
     m_children = new ChildList;
-  else if (m_children->refs() > 1)
+    m_children->nodes.reserve(3);  // most have one, and growing begins with eight
+  } else if (m_children->refs() > 1) {
     m_children = new ChildList(*m_children);
+  }
   return m_children->nodes;
 }
 
@@ -383,7 +385,7 @@ void Node::setDirty(int flag, bool on, bool propagate, Node* source) {
   }
   m_dirtyMask |= bit;
   m_lastDirtySource = source;
-  m_lastDirtyFlag = flag;
+  setLastDirtyFlag(flag);
 
   // Once, from where the move began: groups pass the flag down without propagation.
   const bool tellsSubgraph = flag == kDirtyMatrix && m_followsParents;

@@ -13,6 +13,7 @@
 #include "support/objects/BoundingBox.h"
 #include "support/objects/Id.h"
 #include "support/objects/ModelObject.h"
+#include "support/objects/OptionalText.h"
 #include "support/objects/OwnedObject.h"
 #include "support/objects/PropertyHolder.h"
 #include "support/objects/Synchronizable.h"
@@ -191,8 +192,8 @@ class Node : public krSupport::Owner,
 
   // The local matrix takes the node's space to its parent's.
   virtual void setMatrix(const krLinear::AffineMatrix& matrix);
-  void getMatrix(krLinear::AffineMatrix& matrix) const { matrix = m_matrix; }
-  void preMultMatrixBy(const krLinear::AffineMatrix& first) { setMatrix(first * m_matrix); }
+  void getMatrix(krLinear::AffineMatrix& matrix) const { matrix = localMatrix(); }
+  void preMultMatrixBy(const krLinear::AffineMatrix& first) { setMatrix(first * localMatrix()); }
 
   // The local matrices from the parent (inclusive: the node) to the root, then the named ones from
   // the root to the node.
@@ -350,6 +351,9 @@ class Node : public krSupport::Owner,
   };
   struct CollapseRoot;
   struct Extras;
+  struct Placement : kr::SmallObject {
+    krLinear::AffineMatrix matrix;
+  };
 
   static bool deferPagedData(kr::Thing& data, krSupport::OwnedObject& asOwned);
 
@@ -375,12 +379,16 @@ class Node : public krSupport::Owner,
   bool childrenHaveProperty(int property) const;
 
   void setLastDirtySource(Node* source) { m_lastDirtySource = source; }
-  void setLastDirtyFlag(int flag) { m_lastDirtyFlag = flag; }
+  void setLastDirtyFlag(int flag) { m_lastDirtyFlag = static_cast<std::int8_t>(flag); }
   void setDirtyParents(int flag);
   void markVisibilityChanged();
   void markMoved();
   void markPlaced();
   bool areParentsShown() const;
+  const krLinear::AffineMatrix& localMatrix() const {
+    return m_placement ? m_placement->matrix : krLinear::AffineMatrix::Identity;
+  }
+  void storeMatrix(const krLinear::AffineMatrix& matrix);
   void preMultByNamed(krLinear::AffineMatrix& matrix) const;
   krLinear::AffineMatrix originalLocalMatrix() const;
   krLinear::AffineMatrix pivotFrame() const;
@@ -396,7 +404,9 @@ class Node : public krSupport::Owner,
   void sendBoundingBoxSignal();
   void sendBridgeChangedSignal();
 
-  // What walks and changes touch comes first, so that it shares cache lines.
+  // There are very many nodes, and what they take is what a large scene costs. What walks and
+  // changes touch comes first, so that it shares cache lines.
+  unsigned m_visibilityMask = 1;
   kr::Reference<ChildList> m_children;  // null without any
   std::uint64_t m_dirtyMask = 0;
   Group* m_firstParent = nullptr;
@@ -407,8 +417,7 @@ class Node : public krSupport::Owner,
   kr::Reference<Node> m_original;
 
   Node* m_lastDirtySource = nullptr;
-  int m_lastDirtyFlag = -1;
-  unsigned m_visibilityMask = 1;
+  std::int8_t m_lastDirtyFlag = -1;
   bool m_useNodePivot = false;
   bool m_quietDirtyPropagation = false;
   bool m_maintainSceneHierarchy = false;
@@ -417,10 +426,10 @@ class Node : public krSupport::Owner,
   bool m_boxesBelowAreStale = false;  // of the nodes that are placed by this one
 
   krSupport::BoundingBox m_box;
-  krLinear::AffineMatrix m_matrix;
+  std::unique_ptr<Placement> m_placement;  // null for the identity, as most have it
   kr::Reference<CollapseRoot> m_collapseRoot;
   krSupport::Id m_id;
-  krString::IString m_label;
+  krSupport::OptionalText m_label;
 };
 
 }  // namespace krScene

@@ -81,7 +81,7 @@ Id Node::generateUniqueId(const IString& base) {
 void Node::copyOurRefsByIds(kr::unordered_map<IString, Node*>& nodes) {
   NodeRegistry& registry = NodeRegistry::instance();
   const krThread::Lock lock(registry.ourRefsByIdLock);
-  nodes = registry.all();
+  registry.copyTo(nodes);
 }
 
 void Node::setLabel(const IString& label) {
@@ -91,7 +91,7 @@ void Node::setLabel(const IString& label) {
 }
 
 IString Node::getLabel() const {
-  if (!m_label.isEmpty()) return m_label;
+  if (!m_label.isEmpty()) return m_label.get();
   if (m_original && !m_original->hasDefaultLabel()) return m_original->getLabel();
   return getLabelFromId(m_id);
 }

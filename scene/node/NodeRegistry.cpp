@@ -1,5 +1,7 @@
 #include "scene/node/NodeRegistry.h"
 
+#include <charconv>
+#include <iterator>
 #include <optional>
 
 namespace krScene {
@@ -9,15 +11,18 @@ using krSupport::Id;
 
 namespace {
 
+IString numbered(const IString& stem, std::int64_t number) {
+  char digits[20];
+  const char* const end = std::to_chars(digits, std::end(digits), number).ptr;
+  IString text = stem;
+  text.append(u'[');
+  for (const char* digit = digits; digit < end; ++digit) text.append(char16_t(*digit));
+  return text.append(u']');
+}
+
 struct NumberedId {
   IString stem;
   std::int64_t number;
-
-  IString text() const {
-    IString text;
-    text.format(u"%S[%d]", stem.asWChar(), number);
-    return text;
-  }
 };
 
 std::optional<NumberedId> splitOffCopyNumber(const Id& id) {
@@ -37,12 +42,18 @@ NodeRegistry& NodeRegistry::instance() {
 }
 
 Node* NodeRegistry::find(const IString& id) const {
-  const auto entry = ourRefsById.find(id);
+  const auto entry = ourRefsById.find(&id);
   return entry == ourRefsById.end() ? nullptr : entry->second;
 }
 
+void NodeRegistry::copyTo(kr::unordered_map<IString, Node*>& nodes) const {
+  nodes.clear();
+  nodes.rehash(ourRefsById.size());
+  for (const auto& [id, node] : ourRefsById) nodes.insert(*id, node);
+}
+
 void NodeRegistry::remove(const IString& id) {
-  ourRefsById.eraseMatching(id);
+  ourRefsById.eraseMatching(&id);
   const auto freed = m_takenRuns.isEmpty() ? std::nullopt : splitOffCopyNumber(id);
   if (!freed) return;
   const auto entry = m_takenRuns.find(freed->stem);
@@ -57,22 +68,27 @@ void NodeRegistry::remove(const IString& id) {
 Id NodeRegistry::firstFree(Id id) {
   if (!find(id)) return id;
   if (id.getBaseId().isEmpty()) id.setBaseId(u"Node");  // only an id with a base can be counted up
+  if (id.getCopyId().isEmpty()) {  // usually the next copy of a node that has many
+    const auto run = m_takenRuns.find(id);
+    if (run != m_takenRuns.end() && run->second.first == 0) return firstBehind(id, run->second);
+  }
   id = Id::incrementCopyId(id);
   if (!find(id)) return id;
 
-  auto candidate = splitOffCopyNumber(id);
+  const auto candidate = splitOffCopyNumber(id);
   if (!candidate) {
     while (find(id)) id = Id::incrementCopyId(id);
     return id;
   }
   Run& run = m_takenRuns[candidate->stem];
-  if (candidate->number >= run.first && candidate->number <= run.end)
-    candidate->number = run.end;
-  else
-    run.first = candidate->number;
-  IString text = candidate->text();
-  for (; find(text); text = candidate->text()) ++candidate->number;
-  run.end = candidate->number;
+  if (candidate->number < run.first || candidate->number > run.end)
+    run = {candidate->number, candidate->number};
+  return firstBehind(candidate->stem, run);
+}
+
+Id NodeRegistry::firstBehind(const IString& stem, Run& run) {
+  IString text = numbered(stem, run.end);
+  while (find(text)) text = numbered(stem, ++run.end);
   return text;
 }
 

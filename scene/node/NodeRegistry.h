@@ -17,9 +17,10 @@ class NodeRegistry {
   static NodeRegistry& instance();  // never destroyed: nodes may outlive static objects
 
   Node* find(const krString::IString& id) const;
-  void add(const krString::IString& id, Node* node) { ourRefsById[id] = node; }
+  // The text belongs to the node and doesn't change before it is removed.
+  void add(const krString::IString& id, Node* node) { ourRefsById[&id] = node; }
   void remove(const krString::IString& id);
-  const kr::unordered_map<krString::IString, Node*>& all() const { return ourRefsById; }
+  void copyTo(kr::unordered_map<krString::IString, Node*>& nodes) const;
 
   // The id itself if it is free, else the first free one with a higher copy number.
   krSupport::Id firstFree(krSupport::Id id);
@@ -33,7 +34,18 @@ class NodeRegistry {
     std::int64_t first = 0, end = 0;
   };
 
-  kr::unordered_map<krString::IString, Node*> ourRefsById;
+  krSupport::Id firstBehind(const krString::IString& stem, Run& run);  // which it lengthens
+
+  struct HashText {
+    unsigned operator()(const krString::IString* id) const { return krString::hashfunction(*id); }
+  };
+  struct EqualText {
+    bool operator()(const krString::IString* a, const krString::IString* b) const {
+      return *a == *b;
+    }
+  };
+
+  kr::unordered_map<const krString::IString*, Node*, HashText, EqualText> ourRefsById;
   kr::unordered_map<krString::IString, Run> m_takenRuns;  // by id without its copy number
 };
 

@@ -29,18 +29,27 @@ void Node::markMoved() {
   setDirty(kDirtyMatrix);
 }
 
+void Node::storeMatrix(const AffineMatrix& matrix) {
+  if (m_placement)
+    m_placement->matrix = matrix;
+  else if (matrix != AffineMatrix::Identity)
+    m_placement.reset(new Placement{{}, matrix});
+}
+
 void Node::setMatrix(const AffineMatrix& matrix) {
-  if (same(matrix, m_matrix)) return;
-  m_matrix = matrix;
+  if (same(matrix, localMatrix())) return;
+  storeMatrix(matrix);
   markMoved();
 }
 
 // Flattened, so that the product stays in registers.
 [[gnu::flatten]] void Node::getWorldTransformNoNamed(AffineMatrix& matrix, bool inclusive) const {
   const Node* node = inclusive ? this : m_firstParent;
+  while (node && !node->m_placement) node = node->m_firstParent;
   if (!node) return matrix.identity();
-  AffineMatrix world = node->m_matrix;
-  while ((node = node->m_firstParent)) world *= node->m_matrix;
+  AffineMatrix world = node->m_placement->matrix;
+  while ((node = node->m_firstParent))
+    if (node->m_placement) world *= node->m_placement->matrix;
   matrix = world;
 }
 
@@ -118,7 +127,7 @@ void Node::adjustMatrixByNamed(AffineMatrix& matrix) const {
 // Relation to the original
 
 AffineMatrix Node::originalLocalMatrix() const {
-  if (m_original) return m_original->m_matrix;
+  if (m_original) return m_original->localMatrix();
   AffineMatrix matrix;
   getOriginalMatrix(matrix);
   return matrix;
@@ -131,7 +140,7 @@ void Node::setMatrixRelativeToOriginal(const AffineMatrix& relative) {
 void Node::getMatrixRelativeToOriginal(AffineMatrix& relative) const {
   if (getRTOMatrix(relative)) return;
   AffineMatrix base = originalLocalMatrix();
-  relative = base.invert() ? m_matrix * base : AffineMatrix::Identity;
+  relative = base.invert() ? localMatrix() * base : AffineMatrix::Identity;
 }
 
 bool Node::getIsMirroredRelativeToOriginal(const AffineMatrix& world, bool useGiven) const {

@@ -14,7 +14,6 @@ bool GuardedObject::removeGuard(Guard* guard) {
   const auto place = std::ranges::find(m_guards, guard);
   if (place == m_guards.end()) return false;
   m_guards.erase(place);
-  if (m_guards.isEmpty()) m_guards.freeStorage();  // most have a guard only while they are read
   return true;
 }
 

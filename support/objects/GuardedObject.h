@@ -1,6 +1,6 @@
 #pragma once
 
-#include "kr/vector.h"
+#include "kr/small_vector.h"
 #include "krString/IString.h"
 
 namespace krSupport {
@@ -34,7 +34,7 @@ class GuardedObject {
   virtual Guard* getGuard(int index);  // null outside the list
 
  private:
-  kr::vector<Guard*> m_guards;
+  kr::small_vector<Guard*> m_guards;
 };
 
 }  // namespace krSupport

@@ -2,6 +2,7 @@
 
 #include "kr/vector.h"
 #include "support/objects/Id.h"
+#include "support/objects/OptionalText.h"
 
 namespace krSupport {
 
@@ -12,14 +13,16 @@ class ModelObject {
   ModelObject(const ModelObject&) = default;
   ModelObject& operator=(const ModelObject&) = default;
 
-  void setModelId(const Id& id) { m_modelId = id.getFullId(); }
-  const krString::IString& getModelId() const { return m_modelId; }
+  void setModelId(const Id& id);
+  const krString::IString& getModelId() const {
+    return m_modelId ? *m_modelId : OptionalText::emptyText();
+  }
 
  protected:
   virtual ~ModelObject() = default;
 
  private:
-  krString::IString m_modelId;
+  const krString::IString* m_modelId = nullptr;  // one text for all objects of a model
 };
 
 // Base of objects that several models use: distinct ids in the order of adding.

@@ -1,8 +1,9 @@
 #pragma once
 
 #include <memory>
+#include <span>
 
-#include "kr/vector.h"
+#include "kr/small_vector.h"
 
 namespace krSupport {
 
@@ -23,15 +24,16 @@ class OwnerList {
   bool contains(Owner* owner, int formerPlace) const;
   bool add(Owner* owner);     // false if it is there
   bool remove(Owner* owner);  // false if it isn't
-  const kr::vector<Owner*>& inOrder() const;
+  std::span<Owner* const> inOrder() const;  // good until the next change
 
  private:
   struct Index;
 
-  void closeGaps() const;
+  int slotOf(Owner* owner) const;  // negative for none
+  void reindex() const;
 
-  mutable kr::vector<Owner*> m_slots;
-  std::unique_ptr<Index> m_index;  // only for long lists
+  mutable kr::small_vector<Owner*> m_slots;
+  mutable std::unique_ptr<Index> m_index;  // only for long lists
 };
 
 }  // namespace krSupport

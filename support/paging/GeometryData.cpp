@@ -34,7 +34,9 @@ GeometryData& GeometryData::operator=(const GeometryData& other) {
   if (&other == this) return *this;
   keepInMemory();
   m_meshes = other.m_meshes;
-  m_attributeFiles = other.m_attributeFiles;
+  m_attributeFiles.reset();
+  if (other.m_attributeFiles)
+    m_attributeFiles = std::make_unique<AttributeFiles>(*other.m_attributeFiles);
   m_persistId = other.m_persistId;
   const std::scoped_lock lock(m_stateMutex, other.m_stateMutex);
   m_totals = other.m_totals;
@@ -160,20 +162,27 @@ void GeometryData::createTriStrips() {
     if (mesh) stripify(*mesh);
 }
 
+void GeometryData::setAttributeFile(const CString& name, const IString& path) {
+  if (!m_attributeFiles) m_attributeFiles = std::make_unique<AttributeFiles>();
+  (*m_attributeFiles)[name] = path;
+}
+
 bool GeometryData::saveAttribute(const CString& name, const IString& path) {
   if (!saveAttributeToFile(m_meshes, name, path)) return false;
-  m_attributeFiles[name] = path;
+  setAttributeFile(name, path);
   return true;
 }
 
 bool GeometryData::reloadAttribute(const CString& name) {
-  const auto found = m_attributeFiles.find(name);
-  return found != m_attributeFiles.end() && readAttributeFromFile(m_meshes, name, found.value());
+  if (!m_attributeFiles) return false;
+  const auto found = m_attributeFiles->find(name);
+  return found != m_attributeFiles->end() && readAttributeFromFile(m_meshes, name, found.value());
 }
 
 bool GeometryData::reloadSavedAttributes() {
   bool all = true;
-  for (const auto& [name, path] : m_attributeFiles)
+  if (!m_attributeFiles) return all;
+  for (const auto& [name, path] : *m_attributeFiles)
     all &= readAttributeFromFile(m_meshes, name, path);
   return all;
 }

@@ -1,8 +1,11 @@
 #pragma once
 
+#include <memory>
+
 #include "kr/unordered_map.h"
 #include "krGeom/CompactMesh.h"
 #include "support/objects/BoundingBox.h"
+#include "support/objects/OptionalText.h"
 #include "support/paging/PagedData.h"
 #include "support/paging/Signal.h"
 
@@ -55,7 +58,7 @@ class GeometryData : public kr::Thing, public PagedData, public DeletionSignalle
 
   // Names the content from one session to the next, for the draw cache.
   void setPersistId(const krString::IString& id) { m_persistId = id; }
-  const krString::IString& getPersistId() const { return m_persistId; }
+  const krString::IString& getPersistId() const { return m_persistId.get(); }
   // Names this object while the process runs; unlike its address, it never comes round again.
   std::uint64_t getSerial() const { return m_serial; }
 
@@ -76,9 +79,7 @@ class GeometryData : public kr::Thing, public PagedData, public DeletionSignalle
   // Keeps a vertex channel of all meshes in a file, to be put back after the next load.
   bool saveAttribute(const krString::CString& name, const krString::IString& path);
   // The same for a file that was written from copies of the meshes.
-  void setAttributeFile(const krString::CString& name, const krString::IString& path) {
-    m_attributeFiles[name] = path;
-  }
+  void setAttributeFile(const krString::CString& name, const krString::IString& path);
   bool reloadAttribute(const krString::CString& name);  // false if it was never saved
   bool reloadSavedAttributes();                         // tries all; true if none failed
 
@@ -90,6 +91,8 @@ class GeometryData : public kr::Thing, public PagedData, public DeletionSignalle
     int meshes = 0, vertices = 0, polygons = 0;
   };
 
+  using AttributeFiles = kr::unordered_map<krString::CString, krString::IString>;
+
   ~GeometryData() override = default;
 
   Totals measure() const;
@@ -98,10 +101,10 @@ class GeometryData : public kr::Thing, public PagedData, public DeletionSignalle
   bool unloadUnlessGuarded();
 
   Meshes m_meshes;
-  kr::unordered_map<krString::CString, krString::IString> m_attributeFiles;
+  std::unique_ptr<AttributeFiles> m_attributeFiles;  // null without any
   Totals m_totals;  // under m_stateMutex
   std::atomic<LoadState> m_loadState = kUnloaded;
-  krString::IString m_persistId;
+  OptionalText m_persistId;
   static std::atomic<std::uint64_t> sLastSerial;
   const std::uint64_t m_serial = ++sLastSerial;
 };

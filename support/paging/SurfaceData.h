@@ -2,6 +2,7 @@
 
 #include <memory>
 
+#include "kr/vector.h"
 #include "krNQ/NQShared.h"
 #include "krNQ/nqCompactSurface.h"
 #include "support/paging/PagedData.h"

@@ -38,13 +38,13 @@ const IString& Node::theOriginalCopyId = *new IString(u"00");
 
 void Node::setId(const Id& id) {
   if (id == m_id) return;
-  const Id newId = id;  // the argument may belong to the node that loses it
+  Id newId = id;  // the argument may belong to the node that loses it
   NodeRegistry& registry = NodeRegistry::instance();
   const krThread::Lock lock(registry.ourRefsByIdLock);
   clearUniqueId();
   if (newId.isEmpty()) return;
   if (Node* holder = registry.find(newId)) holder->clearUniqueId();
-  m_id = newId;
+  m_id = std::move(newId);
   registry.add(m_id, this);
 }
 

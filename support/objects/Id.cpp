@@ -143,7 +143,9 @@ unsigned Id::getNamespaceIdEndIndex(const IString& text) { return text.find(kSep
 
 unsigned Id::getCopyIdStartIndex(const IString& text) {
   const unsigned start = findEnclosedEnding(text, u'[', u']');
-  return start != kNone && isNumeric(enclosedEnding(text, start)) ? start : kNone;
+  if (start == kNone) return kNone;
+  const auto copy = krString::View<char16_t>(text).substr(start + 1, text.length() - start - 2);
+  return std::ranges::all_of(copy, krString::isDigit) ? start : kNone;
 }
 
 bool Id::isNumeric(const IString& text) {

@@ -163,13 +163,15 @@ void ioReadContext::nextChunk() {
     m_chunk.present = false;
 }
 
-void ioReadContext::defineReference(int number, void* object) {
+void ioReadContext::defineReference(int number, void* object, const std::type_info& type) {
   if (number == 0) return;
-  Reference& reference = m_references[number];
-  reference.object = object;
-  reference.defined = true;
-  for (int i = std::exchange(reference.pending, -1); i >= 0; i = m_pending[i].previous)
+  m_references[number] = {object, &type};
+  if (m_lastPending.isEmpty()) return;
+  const auto last = m_lastPending.find(number);
+  if (last == m_lastPending.end()) return;
+  for (int i = last.value(); i >= 0; i = m_pending[i].previous)
     std::memcpy(std::exchange(m_pending[i].slot, nullptr), &object, sizeof object);
+  m_lastPending.erase(last);
 }
 
 void* ioReadContext::readReferenceUsage() {
@@ -182,11 +184,6 @@ void* ioReadContext::readReferenceUsage(int& number) {
   return findReference(number);
 }
 
-void* ioReadContext::findReference(int number) const {
-  const auto place = m_references.find(number);
-  return place == m_references.end() ? nullptr : place.value().object;
-}
-
 void ioReadContext::readReferenceUsage(void* slot, int) { await(readReference(), slot); }
 
 void ioReadContext::resolveReference(int number, void* slot, int) {
@@ -195,23 +192,18 @@ void ioReadContext::resolveReference(int number, void* slot, int) {
 }
 
 void ioReadContext::await(int number, void* slot) {
-  void* object = nullptr;
-  if (number != 0) {
-    Reference& reference = m_references[number];
-    if (!reference.defined) {
-      m_pending.append({slot, reference.pending, number, m_type});
-      reference.pending = m_pending.size() - 1;
-      return;
-    }
-    object = reference.object;
+  const Definition known = getDefinition(number);
+  if (number == 0 || known.type) {
+    std::memcpy(slot, &known.object, sizeof known.object);
+    return;
   }
-  std::memcpy(slot, &object, sizeof object);
+  int& last = m_lastPending.insert(number, -1).first.value();
+  m_pending.append({slot, last, m_type});
+  last = m_pending.size() - 1;
 }
 
 bool ioReadContext::isPacketDefined() {
-  if (m_number == 0) return true;
-  const auto place = m_references.find(m_number);
-  if (place != m_references.end() && place.value().defined) return true;
+  if (m_number == 0 || getDefinition(m_number).type) return true;
   const auto& output = krOS::AppOutput::getInstance();
   output.error("ioPacketFile: A packet type: '%s'\n", m_type->getName());
   output.error("  had a reference associated with it but no \n");
@@ -226,11 +218,11 @@ void ioReadContext::dropPending() {
   kr::vector<ioPacketType*> types;
   for (const Pending& pending : m_pending) {
     if (!pending.slot) continue;
-    m_references[pending.number].pending = -1;
     if (std::find(types.begin(), types.end(), pending.type) == types.end())
       types.append(pending.type);
   }
   m_pending.clear();
+  m_lastPending.clear();
   for (ioPacketType* type : types) type->hasUnresolvedPointer();
 }
 

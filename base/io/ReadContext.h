@@ -1,10 +1,12 @@
 #pragma once
 
 #include <cstdint>
+#include <typeinfo>
 
 #include "io/BufferedStream.h"
 #include "io/Bytes.h"
 #include "io/PacketType.h"
+#include "io/ReferenceTable.h"
 #include "io/WriteContext.h"
 #include "kr/unordered_map.h"
 #include "kr/vector.h"
@@ -34,14 +36,20 @@ class ioReadContext : public ioContext {
   // A packet with a number must bind it to an object, or to null, while it is read.
   int getPacketReference() const { return m_number; }  // 0 for none
   virtual void definePacketReference(void* object) { defineReference(m_number, object); }
-  void defineReference(int number, void* object);
+  // The type is for those who refer to the object, see getDefinition.
+  void defineReference(int number, void* object, const std::type_info& type = typeid(void));
   void readReferenceDefinition(void* object) { defineReference(readReference(), object); }
 
   virtual int readReference() = 0;
   // The object, or null as long as its packet has not been read.
   void* readReferenceUsage();
   void* readReferenceUsage(int& number);
-  void* findReference(int number) const;
+  void* findReference(int number) const { return getDefinition(number).object; }
+  struct Definition {
+    void* object = nullptr;
+    const std::type_info* type = nullptr;  // null as long as there is none
+  };
+  Definition getDefinition(int number) const { return m_references.get(number); }
   // Fills the pointer at `slot` now or when the object's packet is read, which may be never. The
   // slot must exist until the end of the file.
   void readReferenceUsage(void* slot, int = 0);
@@ -102,15 +110,9 @@ class ioReadContext : public ioContext {
     bool more = false;
     bool present = false;
   };
-  struct Reference {
-    void* object = nullptr;
-    int pending = -1;  // the last of the slots that wait for it
-    bool defined = false;
-  };
   struct Pending {
     void* slot;
     int previous;
-    int number;
     ioPacketType* type;
   };
 
@@ -135,8 +137,9 @@ class ioReadContext : public ioContext {
   int m_number = 0;
   ioPacketType* m_type = nullptr;
 
-  kr::unordered_map<int, Reference> m_references;
-  kr::vector<Pending> m_pending;
+  io::ReferenceTable<Definition> m_references;
+  kr::vector<Pending> m_pending;              // slots that wait for an object
+  kr::unordered_map<int, int> m_lastPending;  // of those that wait for a number
 };
 
 // Null when no packet file begins at the stream's position. The caller owns the context; stream

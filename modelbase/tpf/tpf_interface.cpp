@@ -119,10 +119,9 @@ void tpf_read_interface::keep(const kr::ReferenceCount* object) {
   if (object) m_kept.append(object);
 }
 
-void tpf_read_interface::bind(int number, binding bound) {
+void tpf_read_interface::bind(int number, void* object, const std::type_info& root) {
   if (number == 0) return;
-  m_bindings[number] = bound;
-  m_context->defineReference(number, bound.object);
+  m_context->defineReference(number, object, root);
   while (!m_waiting.empty()) {
     const auto waiting = m_waiting.extract(number);
     if (!waiting) break;
@@ -131,15 +130,15 @@ void tpf_read_interface::bind(int number, binding bound) {
 }
 
 void* tpf_read_interface::find(int number, const std::type_info& root) {
-  const auto found = m_bindings.find(number);
-  if (found != m_bindings.end() && *found.value().root == root) return found.value().object;
-  // The context also knows what was defined past this class, such as images.
-  if (m_context->findReference(number)) m_context->invalidPacket();
+  const ioReadContext::Definition found = m_context->getDefinition(number);
+  if (found.type && *found.type == root) return found.object;
+  if (found.object) m_context->invalidPacket();
   return nullptr;
 }
 
 void tpf_read_interface::whenBound(int number, std::function<void()> action) {
-  if (m_bindings.contains(number))
+  const std::type_info* const type = m_context->getDefinition(number).type;
+  if (type && *type != typeid(void))  // what others define is of no type that could be asked for
     action();
   else if (number != 0)
     m_waiting.emplace(number, std::move(action));

@@ -8,7 +8,6 @@
 
 #include "io/ReadContext.h"
 #include "io/WriteContext.h"
-#include "kr/unordered_map.h"
 #include "kr/vector.h"
 #include "modelbase/entity/entity.h"
 #include "modelbase/tpf/tpf_types.h"
@@ -152,7 +151,7 @@ class tpf_read_interface : public tpf_interface {
   void define(int number, std::type_identity_t<Root>* object) {
     static_assert(std::is_same_v<Root, root_of<Root>>, "entities are bound as `entity`");
     if constexpr (std::is_base_of_v<kr::ReferenceCount, Root>) keep(object);
-    bind(number, {object, &typeid(Root)});
+    bind(number, object, typeid(Root));
   }
   void keep(const kr::ReferenceCount* object);  // alive, without a number
 
@@ -224,19 +223,14 @@ class tpf_read_interface : public tpf_interface {
 
  private:
   class mesh_binder;
-  struct binding {
-    void* object;
-    const std::type_info* root;
-  };
 
-  void bind(int number, binding bound);
+  void bind(int number, void* object, const std::type_info& root);
   void* find(int number, const std::type_info& root);
   void whenBound(int number, std::function<void()> action);
 
   const std::unique_ptr<ioReadContext> m_context;
   std::vector<std::pair<const std::type_info*, std::shared_ptr<void>>> m_states;
   kr::vector<kr::Reference<const kr::ReferenceCount>> m_kept;
-  kr::unordered_map<int, binding> m_bindings;
   std::unordered_multimap<int, std::function<void()>> m_waiting;
   model* m_model = nullptr;
   tpf_dynamic_header* m_dynamicHeader = nullptr;

@@ -117,6 +117,7 @@ class part_list {
 
   template <class Owner, class... Slots>
   void append(Owner& owner, kr::Reference<T> held, Slots... slots) {
+    m_parts.reserve(2);  // most lists of a large model have one part, and growing begins with eight
     m_parts.append(element(owner, std::move(held), slots...));
   }
   void erase(int i) { m_parts.erase(m_parts.begin() + i); }

@@ -6,8 +6,7 @@
 namespace krModelDefn {
 
 void model_uuid::registerUUID(const persistent_entity* handle) {
-  if (!m_handles.contains(handle->getUUID()))
-    m_handles[handle->getUUID()] = const_cast<persistent_entity*>(handle);
+  m_handles.insert(handle->getUUID(), const_cast<persistent_entity*>(handle));
 }
 
 void model_uuid::deregisterUUID(const persistent_entity* handle) {

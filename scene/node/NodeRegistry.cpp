@@ -1,5 +1,6 @@
 #include "scene/node/NodeRegistry.h"
 
+#include <algorithm>
 #include <charconv>
 #include <iterator>
 #include <optional>
@@ -13,11 +14,11 @@ namespace {
 
 IString numbered(const IString& stem, std::int64_t number) {
   char digits[20];
-  const char* const end = std::to_chars(digits, std::end(digits), number).ptr;
-  IString text = stem;
-  text.append(u'[');
-  for (const char* digit = digits; digit < end; ++digit) text.append(char16_t(*digit));
-  return text.append(u']');
+  char* const end = std::to_chars(digits, std::end(digits), number).ptr;
+  char16_t copy[22] = u"[";
+  char16_t* const close = std::copy(digits, end, copy + 1);
+  *close = u']';
+  return stem + krString::View<char16_t>(copy, close + 1 - copy);
 }
 
 struct NumberedId {

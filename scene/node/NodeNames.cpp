@@ -43,9 +43,8 @@ void Node::setId(const Id& id) {
   const krThread::Lock lock(registry.ourRefsByIdLock);
   clearUniqueId();
   if (newId.isEmpty()) return;
-  if (Node* holder = registry.find(newId)) holder->clearUniqueId();
   m_id = std::move(newId);
-  registry.add(m_id, this);
+  while (Node* holder = registry.add(m_id, this)) holder->clearUniqueId();
 }
 
 void Node::clearUniqueId() {

@@ -42,7 +42,8 @@ unsigned NodeRegistry::HashText::operator()(const IString* id) const {
   unsigned number = 0;
   if (!text.empty() && text.back() == u']') {
     text.remove_suffix(1);
-    for (unsigned digit = 1; !text.empty() && krString::isDigit(text.back()); digit *= 10) {
+    const auto isDigit = [](char16_t c) { return c >= u'0' && c <= u'9'; };
+    for (unsigned digit = 1; !text.empty() && isDigit(text.back()); digit *= 10) {
       number += digit * (text.back() - u'0');
       text.remove_suffix(1);
     }
@@ -58,6 +59,11 @@ NodeRegistry& NodeRegistry::instance() {
 Node* NodeRegistry::find(const IString& id) const {
   const auto entry = ourRefsById.find(&id);
   return entry == ourRefsById.end() ? nullptr : entry->second;
+}
+
+Node* NodeRegistry::add(const IString& id, Node* node) {
+  const auto [entry, isNew] = ourRefsById.insert(&id, node);
+  return isNew ? nullptr : entry->second;
 }
 
 void NodeRegistry::copyTo(kr::unordered_map<IString, Node*>& nodes) const {

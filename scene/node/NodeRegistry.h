@@ -17,8 +17,9 @@ class NodeRegistry {
   static NodeRegistry& instance();  // never destroyed: nodes may outlive static objects
 
   Node* find(const krString::IString& id) const;
-  // The text belongs to the node and doesn't change before it is removed.
-  void add(const krString::IString& id, Node* node) { ourRefsById[&id] = node; }
+  // Null, or the node that has the id already: then nothing is added. The text belongs to the node
+  // and doesn't change before it is removed.
+  Node* add(const krString::IString& id, Node* node);
   void remove(const krString::IString& id);
   void copyTo(kr::unordered_map<krString::IString, Node*>& nodes) const;
 

@@ -1,12 +1,17 @@
 #include "drawbridge/geometry/GeometryCache.h"
 
+#include <utility>
+
 namespace krDrawBridge {
 
 void GeometryCache::add(const IString& key, bool persistent, kr::Reference<SharedGeomList> list) {
   if (!list) return;
-  m_entries[key] = {persistent, list.get()};
-  list->addCacheKey(key);
-  monitorDeletion(*list);
+  const auto [place, isNew] = m_entries.insert(key);
+  Entry& entry = place.value();
+  if (!isNew) unlink(place.key(), entry);
+  KR_CHECK(!list->m_cache || list->m_cache == this);
+  list->m_cache = this;
+  entry = {persistent, list.get(), std::exchange(list->m_cacheKey, &place.key())};
 }
 
 kr::Reference<SharedGeomList> GeometryCache::find(const IString& key) const {
@@ -15,22 +20,35 @@ kr::Reference<SharedGeomList> GeometryCache::find(const IString& key) const {
 }
 
 void GeometryCache::remove(const IString& key) {
-  if (m_entries.eraseMatching(key) == 0 && m_diskCache && m_diskCache->isConsistent())
+  if (const auto place = m_entries.find(key); place != m_entries.end()) {
+    unlink(place.key(), place.value());
+    m_entries.erase(place);
+  } else if (m_diskCache && m_diskCache->isConsistent()) {
     m_diskCache->getCache(key).setValid(false);
+  }
 }
 
 void GeometryCache::clear() {
-  clearMonitoredDeletions();
+  for (const auto& [key, entry] : m_entries) {
+    entry.list->m_cache = nullptr;
+    entry.list->m_cacheKey = nullptr;
+  }
   m_entries.clear();
   if (m_diskCache) m_diskCache->clear();
 }
 
-// Other lists may have taken over some of its keys.
-void GeometryCache::onDeleted(SharedGeomList* list) {
-  for (const IString& key : list->getCacheKeys())
-    if (const auto entry = m_entries.find(key);
-        entry != m_entries.end() && entry->second.list == list)
-      m_entries.eraseMatching(key);
+void GeometryCache::forget(SharedGeomList& list) {
+  while (const IString* key = list.m_cacheKey) {
+    list.m_cacheKey = m_entries.find(*key).value().nextKey;
+    m_entries.eraseMatching(*key);
+  }
+}
+
+// Takes the key out of its list's chain.
+void GeometryCache::unlink(const IString& key, const Entry& entry) {
+  const IString** link = &entry.list->m_cacheKey;
+  while (*link != &key) link = &m_entries.find(**link).value().nextKey;
+  *link = entry.nextKey;
 }
 
 }  // namespace krDrawBridge

@@ -2,13 +2,13 @@
 
 #include "drawbridge/geometry/SharedGeomList.h"
 #include "support/paging/DrawCacheMap.h"
-#include "support/paging/SignalListener.h"
 
 namespace krDrawBridge {
 
 // Finds converted geometry by the key of its conversion, so that a mesh that is shown in many
 // places is converted once. It owns no list: an entry ends with the last render node that draws it.
-class GeometryCache : public krSupport::DeletionSignalListener<SharedGeomList>, public kr::Thing {
+// A list is in one cache at most.
+class GeometryCache : public kr::Thing {
  public:
   explicit GeometryCache(AVirtualDevice&) {}
 
@@ -23,15 +23,20 @@ class GeometryCache : public krSupport::DeletionSignalListener<SharedGeomList>, 
   void setDiskCache(kr::Reference<krSupport::DrawCacheMap> cache) { m_diskCache = cache; }
   void saveToDisk(IString, bool) {}  // the host writes those files itself
 
- protected:
-  ~GeometryCache() override { clear(); }
-  void onDeleted(SharedGeomList* list) override;
-
  private:
+  friend SharedGeomList;
+
+  // The entries of a list are a chain, as nearly all have one. The keys lie in the table, where
+  // they stay in place.
   struct Entry {
-    bool persistent;
+    bool persistent = false;
     SharedGeomList* list = nullptr;
+    const IString* nextKey = nullptr;
   };
+
+  ~GeometryCache() override { clear(); }
+  void forget(SharedGeomList& list);
+  void unlink(const IString& key, const Entry& entry);
 
   kr::unordered_map<IString, Entry> m_entries;
   kr::Reference<krSupport::DrawCacheMap> m_diskCache;

@@ -191,6 +191,13 @@ SimpleMesh* convertMesh(const CompactMesh& mesh, AVirtualDevice& device) {
   return new SimpleMesh(type, vertices, indices, nullptr);
 }
 
+CompactMeshes meshesOf(const krSupport::GeometryData& data) {
+  CompactMeshes meshes = data.compactMeshes();
+  for (kr::Reference<CompactMesh>& mesh : meshes)
+    if (!mesh) mesh = new CompactMesh;
+  return meshes;
+}
+
 // The transform from the surface's own domain, by way of the unit square, into the texture.
 krUtil::Transform2d normalized(const krUtil::Transform2d& t,
                                const krNQ::nqCompactSurface& surface) {
@@ -256,16 +263,15 @@ kr::Reference<SharedGeomList> KrToQVRGeometryConverter::getGeometry(
   return list;
 }
 
-// The meshes outlive the unloading of their data, as long as they are held.
+// The meshes outlive the unloading of their data, as long as they are held. A request tells all
+// nodes that share the data. The only node of data that stays loaded needs none.
 std::optional<CompactMeshes> KrToQVRGeometryConverter::loadMeshes(
     kr::Reference<krSupport::GeometryData> data) {
+  if (!data) return std::nullopt;
+  if (data->getOwnerCount() == 1 && data->isLoadedForGood()) return meshesOf(*data);
   std::optional<CompactMeshes> meshes;
   requestLoad(data, nullptr, true);
-  if (data && data->getLoadState() == krSupport::GeometryData::kLoaded) {
-    meshes = data->compactMeshes();
-    for (kr::Reference<CompactMesh>& mesh : *meshes)
-      if (!mesh) mesh = new CompactMesh;
-  }
+  if (data->getLoadState() == krSupport::GeometryData::kLoaded) meshes = meshesOf(*data);
   requestUnload(data, nullptr, true);
   return meshes;
 }

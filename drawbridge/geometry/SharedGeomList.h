@@ -6,6 +6,8 @@
 
 namespace krDrawBridge {
 
+class GeometryCache;
+
 // The converted meshes of one geometry, shared by the render nodes that draw them. Its deletion
 // signal is sent while it is still whole.
 class SharedGeomList : public GeomList,
@@ -22,18 +24,15 @@ class SharedGeomList : public GeomList,
   const PatchMap& getPatchMap() const { return m_patchMap; }
   void setPatchMap(PatchMap map) { m_patchMap = std::move(map); }
 
-  // All keys that the cache ever had the list under.
-  const kr::vector<IString>& getCacheKeys() const { return m_cacheKeys; }
-  void addCacheKey(const IString& key) {
-    m_cacheKeys.reserve(2);  // most have one, and growing begins with eight
-    m_cacheKeys.append(key);
-  }
-
  private:
-  ~SharedGeomList() override { sendDeletionSignal(); }
+  friend GeometryCache;
+
+  ~SharedGeomList() override;
 
   PatchMap m_patchMap;
-  kr::vector<IString> m_cacheKeys;
+  // The cache that finds the list, and the last key it has for it. Null when it has none.
+  GeometryCache* m_cache = nullptr;
+  const IString* m_cacheKey = nullptr;
 };
 
 }  // namespace krDrawBridge

@@ -12,6 +12,7 @@ constexpr char16_t kSeparator = ConversionData::getSeparator();
 // Ends with its last 1, so that the size of the field doesn't matter.
 IString bitText(const BitFieldAuto& bits) {
   IString text;
+  if (!bits.anySet()) return text;
   for (int i = 0; i < bits.maxAvailableBits(); ++i) text += bits.testBit(i) ? u'1' : u'0';
   return text.rstrip(u'0');
 }

@@ -61,6 +61,11 @@ void GeometryData::setLoadState(LoadState state) {
   m_loadState = kLoaded;
 }
 
+bool GeometryData::isLoadedForGood() const {
+  const std::lock_guard lock(m_stateMutex);
+  return m_loadState == kLoaded && m_loaderSerial == kNoLoader;
+}
+
 GeometryData::Totals GeometryData::measure() const {
   Totals totals;
   totals.meshes = m_meshes.size();

@@ -49,6 +49,7 @@ class GeometryData : public kr::Thing, public PagedData, public DeletionSignalle
 
   LoadState getLoadState() const { return m_loadState; }
   void setLoadState(LoadState state);  // kLoaded counts and measures the meshes
+  bool isLoadedForGood() const;        // it can't be unloaded
 
   // As of the last time the data became loaded. The counts are 0 while a load is under way.
   int getMeshCount() const { return currentTotals().meshes; }

@@ -1,7 +1,9 @@
 #include "kr/core.h"
 
 #include <sys/mman.h>
+#include <unistd.h>
 
+#include <atomic>
 #include <cstdint>
 #include <cstdio>
 #include <cstdlib>
@@ -16,13 +18,47 @@ void checkFailed(const char* file, int line, const char* condition) {
 
 namespace {
 
-// Touching fresh memory page by page costs more than most work on large arrays: asks for large
-// pages.
-void* withLargePages(void* storage, std::size_t bytes) {
-  constexpr std::size_t kPage = 4096, kLeast = 8 << 20;  // four large pages
-  if (bytes < kLeast) return storage;
-  const std::size_t before = reinterpret_cast<std::uintptr_t>(storage) % kPage;
+constexpr std::size_t kWorthLargePages = 8 << 20;  // four of them
+
+std::uintptr_t addressOf(const void* place) { return reinterpret_cast<std::uintptr_t>(place); }
+
+void askForLargePages(void* storage, std::size_t bytes) {
+  constexpr std::size_t kPage = 4096;
+  const std::size_t before = addressOf(storage) % kPage;
   madvise(static_cast<char*>(storage) - before, before + bytes, MADV_HUGEPAGE);
+}
+
+std::uintptr_t endOfHeap() { return addressOf(sbrk(0)); }
+
+// Where in the heap large pages have to be asked for again.
+constinit std::atomic<std::uintptr_t> sNextStep = 0;
+
+// The heap of malloc grows in small steps, which get small pages. But from the first time on that a
+// block of nearly 32 MB was freed, it also holds blocks of that size. So one that is taken for a
+// moment makes it grow by as much, and the pages can be asked for before anything lies there.
+// Unlike mallopt, this leaves a host's own settings alone.
+void prepareHeap(std::uintptr_t place) {
+  constexpr std::size_t kLargest = (32 << 20) - (64 << 10);  // larger ones never lie in the heap
+  const bool isFirst = sNextStep.exchange(place + kWorthLargePages) == 0;
+  if (isFirst) return;  // small programs never come to the next step
+  for (int i = 0; i < 2; ++i) {
+    void* volatile block = std::malloc(kLargest);
+    const std::uintptr_t end = addressOf(block) + kLargest;
+    const bool isInHeap = block && end <= endOfHeap();
+    if (isInHeap) {
+      askForLargePages(block, kLargest);
+      sNextStep = end - kWorthLargePages;
+    }
+    std::free(block);
+    if (isInHeap) return;
+  }
+}
+
+// Touching fresh memory page by page costs more than most work on it: sees to large pages.
+void* withLargePages(void* storage, std::size_t bytes) {
+  if (bytes >= kWorthLargePages) askForLargePages(storage, bytes);
+  const std::uintptr_t place = addressOf(storage);
+  if (place >= sNextStep.load(std::memory_order_relaxed) && place < endOfHeap()) prepareHeap(place);
   return storage;
 }
 

@@ -3,6 +3,7 @@
 #include <sys/mman.h>
 
 #include <algorithm>
+#include <bit>
 #include <cstdint>
 #include <cstdlib>
 #include <mutex>
@@ -43,51 +44,101 @@ struct Pile {
   int count = 0;
 };
 
+struct LargePage;
+
 // Where the blocks lie. Its place tells which chunk a block belongs to.
 struct Chunk {
   static constexpr std::size_t kSize = 1 << 16;
+
+  explicit Chunk(LargePage& page) : page(page) {}
 
   static Chunk& of(void* block) {
     return *reinterpret_cast<Chunk*>(reinterpret_cast<std::uintptr_t>(block) & ~(kSize - 1));
   }
 
+  LargePage& page;
   Chunk *next = nullptr, *former = nullptr;  // of those with free blocks
   Pile free;
 };
 constexpr std::size_t kFirstBlock = 64;
 static_assert(sizeof(Chunk) <= kFirstBlock);
 
-// Chunks without objects, for those of any size. They are cut from large areas, which the system
-// fills with large pages: making the pages of many small objects one by one took longer than making
-// the objects. An area stays for good, but the system gets back the memory of most spare chunks,
-// except for the first page, which holds the list.
-class SpareChunks {
+// Those that have something free, the last one first.
+template <class T>
+class Chain {
  public:
-  void* take() {
-    const std::lock_guard lock(m_mutex);
-    if (m_chunks.count > 0) return m_chunks.take();
-    if (m_uncut == 0) {
-      constexpr std::size_t kLargePage = 2 << 20, kArea = 16 * kLargePage;
-      m_area = static_cast<char*>(allocateAligned(kLargePage, kArea));
-      m_uncut = kArea / Chunk::kSize;
-    }
-    --m_uncut;
-    return std::exchange(m_area, m_area + Chunk::kSize);
+  T* first() const { return m_first; }
+  bool hasOnly(const T& link) const { return m_first == &link && !link.next; }
+  void add(T& link) {
+    link.former = nullptr;
+    link.next = std::exchange(m_first, &link);
+    if (link.next) link.next->former = &link;
   }
-  void add(void* chunk) noexcept {
-    constexpr int kKept = 64;  // with their memory, as they are likely to be needed soon
-    constexpr std::size_t kPage = 4096;
-    const std::lock_guard lock(m_mutex);
-    if (m_chunks.count >= kKept)
-      madvise(static_cast<char*>(chunk) + kPage, Chunk::kSize - kPage, MADV_DONTNEED);
-    m_chunks.add(chunk);
+  void remove(T& link) {
+    (link.former ? link.former->next : m_first) = link.next;
+    if (link.next) link.next->former = link.former;
   }
 
  private:
+  T* m_first = nullptr;
+};
+
+// What the system gives and gets back as one.
+struct LargePage {
+  static constexpr std::size_t kSize = 2 << 20;
+  static constexpr std::uint32_t kAll = ~0u;
+  static_assert(kSize == 32 * Chunk::kSize);
+
+  char* start = nullptr;
+  std::uint32_t spare = kAll;  // a bit for each chunk that holds no objects
+  bool isKept = false;         // though all are spare
+  LargePage *next = nullptr, *former = nullptr;
+};
+
+// Chunks without objects, for those of any size. Making the pages of many small objects one by one
+// took longer than making the objects, and giving them back so took longer than their end: so the
+// chunks are cut from large pages, and these stay for good, but without memory while they are
+// empty.
+class SpareChunks {
+ public:
+  Chunk* take() {
+    const std::lock_guard lock(m_mutex);
+    if (!m_usable.first()) addPages();
+    LargePage& page = *m_usable.first();
+    m_numKept -= std::exchange(page.isKept, false);
+    const int place = std::countr_zero(page.spare);
+    page.spare &= page.spare - 1;
+    if (page.spare == 0) m_usable.remove(page);
+    return ::new (page.start + place * Chunk::kSize) Chunk(page);
+  }
+  void add(Chunk& chunk) noexcept {
+    constexpr int kMostKept = 2;  // with their memory, as they are likely to be needed soon
+    LargePage& page = chunk.page;
+    const std::lock_guard lock(m_mutex);
+    if (page.spare == 0) m_usable.add(page);
+    page.spare |= 1u << (reinterpret_cast<char*>(&chunk) - page.start) / Chunk::kSize;
+    if (page.spare != LargePage::kAll) return;
+    page.isKept = m_numKept < kMostKept;
+    if (page.isKept)
+      ++m_numKept;
+    else
+      madvise(page.start, LargePage::kSize, MADV_DONTNEED);
+  }
+
+ private:
+  void addPages() {
+    constexpr int kAtOnce = 16;
+    char* start = static_cast<char*>(allocateAligned(LargePage::kSize, kAtOnce * LargePage::kSize));
+    LargePage* const pages = new LargePage[kAtOnce];
+    for (int i = kAtOnce; i-- > 0;) {
+      pages[i].start = start + i * LargePage::kSize;
+      m_usable.add(pages[i]);
+    }
+  }
+
   std::mutex m_mutex;
-  Pile m_chunks;
-  char* m_area = nullptr;
-  int m_uncut = 0;  // chunks of the area that nobody has had yet
+  Chain<LargePage> m_usable;
+  int m_numKept = 0;
 };
 
 // Objects may still go while the process ends, so what is left stays.
@@ -101,9 +152,10 @@ class Stock {
  public:
   Pile take(std::size_t size, int most) {
     const std::lock_guard lock(m_mutex);
-    if (!m_first) addChunk(size);
-    const Pile taken = m_first->free.cutOff(most);
-    if (m_first->free.count == 0) unlink(*m_first);
+    if (!m_usable.first()) addChunk(size);
+    Chunk& chunk = *m_usable.first();
+    const Pile taken = chunk.free.cutOff(most);
+    if (chunk.free.count == 0) m_usable.remove(chunk);
     return taken;
   }
   void add(Pile pile, std::size_t size) noexcept {
@@ -111,12 +163,12 @@ class Stock {
     while (pile.count > 0) {
       void* const block = pile.take();
       Chunk& chunk = Chunk::of(block);
-      if (chunk.free.count == 0) link(chunk);
+      if (chunk.free.count == 0) m_usable.add(chunk);
       chunk.free.add(block);
       const bool isUnused = chunk.free.count == countIn(size);
-      if (!isUnused || (&chunk == m_first && !chunk.next)) continue;  // one stays for the next ones
-      unlink(chunk);
-      spareChunks().add(&chunk);
+      if (!isUnused || m_usable.hasOnly(chunk)) continue;  // one stays for the next ones
+      m_usable.remove(chunk);
+      spareChunks().add(chunk);
     }
   }
 
@@ -124,23 +176,14 @@ class Stock {
   static int countIn(std::size_t size) { return int((Chunk::kSize - kFirstBlock) / size); }
 
   void addChunk(std::size_t size) {
-    char* const place = static_cast<char*>(spareChunks().take());
-    Chunk* const chunk = ::new (place) Chunk;
-    for (int i = countIn(size); i-- > 0;) chunk->free.add(place + kFirstBlock + i * size);
-    link(*chunk);
-  }
-  void link(Chunk& chunk) {
-    chunk.former = nullptr;
-    chunk.next = std::exchange(m_first, &chunk);
-    if (chunk.next) chunk.next->former = &chunk;
-  }
-  void unlink(Chunk& chunk) {
-    (chunk.former ? chunk.former->next : m_first) = chunk.next;
-    if (chunk.next) chunk.next->former = chunk.former;
+    Chunk& chunk = *spareChunks().take();
+    char* const first = reinterpret_cast<char*>(&chunk) + kFirstBlock;
+    for (int i = countIn(size); i-- > 0;) chunk.free.add(first + i * size);
+    m_usable.add(chunk);
   }
 
   std::mutex m_mutex;
-  Chunk* m_first = nullptr;
+  Chain<Chunk> m_usable;
 };
 
 Stock& stockOf(std::size_t kind) {

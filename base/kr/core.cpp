@@ -30,8 +30,8 @@ void askForLargePages(void* storage, std::size_t bytes) {
 
 std::uintptr_t endOfHeap() { return addressOf(sbrk(0)); }
 
-// Where in the heap large pages have to be asked for again.
-constinit std::atomic<std::uintptr_t> sNextStep = 0;
+// The end of the heap as it was last seen to, and from where on this is due again.
+constinit std::atomic<std::uintptr_t> sHeapEnd = 0, sNextStep = 0;
 
 // The heap of malloc grows in small steps, which get small pages. But from the first time on that a
 // block of nearly 32 MB was freed, it also holds blocks of that size. So one that is taken for a
@@ -47,18 +47,27 @@ void prepareHeap(std::uintptr_t place) {
     const bool isInHeap = block && end <= endOfHeap();
     if (isInHeap) {
       askForLargePages(block, kLargest);
-      sNextStep = end - kWorthLargePages;
+      sHeapEnd = endOfHeap();
+      if (end > place + 2 * kWorthLargePages) sNextStep = end - kWorthLargePages;  // not in a gap
     }
     std::free(block);
     if (isInHeap) return;
   }
 }
 
+void watchHeap(std::uintptr_t place) {
+  const std::uintptr_t end = endOfHeap();
+  if (end < sHeapEnd.load(std::memory_order_relaxed)) {  // the system got back what was free there
+    sHeapEnd = end;
+    sNextStep = end - kWorthLargePages;
+  }
+  if (place >= sNextStep.load(std::memory_order_relaxed) && place < end) prepareHeap(place);
+}
+
 // Touching fresh memory page by page costs more than most work on it: sees to large pages.
 void* withLargePages(void* storage, std::size_t bytes) {
   if (bytes >= kWorthLargePages) askForLargePages(storage, bytes);
-  const std::uintptr_t place = addressOf(storage);
-  if (place >= sNextStep.load(std::memory_order_relaxed) && place < endOfHeap()) prepareHeap(place);
+  watchHeap(addressOf(storage));
   return storage;
 }
 

@@ -8,7 +8,7 @@
 namespace QVR::Devices {
 
 class ADrawContext;
-class GlBuffer;
+struct GlRoom;
 
 enum EVertexFieldUsage : int {
   kUsagePosition = 0,
@@ -54,29 +54,40 @@ class FormatCache {
 };
 
 // Buffers live in memory; the device gets a copy at the first draw, after each write lock and after
-// LeaveDevice.
+// LeaveDevice. Those that can be made again have their bytes in memory only until then, and after
+// somebody has asked for them.
 class ABuffer : public ARefCounted {
  public:
   ~ABuffer() override;
   void* Lock(int mode);
   void Unlock() {}
-  std::size_t Size() const { return mBytes.size(); }
+  std::size_t Size() const { return mSize; }
   unsigned Flags() const { return mFlags; }
   void Flags(unsigned flags) { mFlags = flags; }
 
-  const unsigned char* Data() const { return mBytes.data(); }
+  const unsigned char* Data() const { return mBytes.empty() ? MadeAgain() : mBytes.data(); }
   unsigned Version() const { return mVersion; }  // changes with each write lock
-  const GlBuffer& Upload(AVirtualDevice& device);
+  const GlRoom& Upload(AVirtualDevice& device);
+  // Into one buffer of the device: drivers take long for many small ones.
+  static void UploadTogether(AVirtualDevice& device, std::span<ABuffer* const> buffers);
   void FetchCopy() const;  // asks for the memory of what Upload returns
   void LeaveDevice();
 
  protected:
   explicit ABuffer(std::vector<unsigned char> bytes);
+  // The same bytes as at the beginning; asked for only after CanMakeAgain.
+  virtual std::vector<unsigned char> MakeAgain() const { return {}; }
+  void CanMakeAgain() { mCanMakeAgain = true; }
 
  private:
-  std::vector<unsigned char> mBytes;
+  const unsigned char* MadeAgain() const;
+  void Lies(GlRoom room);
+
+  mutable std::vector<unsigned char> mBytes;
+  const std::size_t mSize;
   unsigned mFlags = 0, mVersion = 1, mUploaded = 0;
-  std::unique_ptr<GlBuffer> mBuffer;
+  bool mCanMakeAgain = false;
+  std::unique_ptr<GlRoom> mRoom;
 };
 
 class AVertexBuffer : public ABuffer {
@@ -141,6 +152,8 @@ class IndexBufferBuilder {
   void Add(std::span<const int> indices);
   void Add(const AIndexBuffer& indices, unsigned firstVertex);  // of which they count from there
   int Count() const { return int(mBytes.size()) / mIndexSize; }
+  int IndexSize() const { return mIndexSize; }  // of what TakeBytes gives
+  std::vector<unsigned char> TakeBytes() { return std::move(mBytes); }
   void Reset();
   // With `small`, 16 bits for each index when they fit.
   AIndexBuffer* ToIndexBuffer(bool small, int usage, int access, int state);

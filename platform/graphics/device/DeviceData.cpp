@@ -43,6 +43,8 @@ void DeviceData::Use() {
     reportErrorOnce(u"The device is in use on another thread");
 }
 
+bool DeviceData::IsInUse() const { return sCurrent == this; }
+
 void DeviceData::ReleaseThread() {
   if (sCurrent != this) return;
   glFlush();

@@ -50,6 +50,7 @@ class DeviceData {
   ~DeviceData();
   bool IsOpen() const { return mContext.IsOpen(); }
   void Use();
+  bool IsInUse() const;  // on this thread
   void ReleaseThread();
   bool HasWindow() const { return mContext.HasWindow(); }
   void Present(GlTexture& frame, int width, int height);
@@ -69,7 +70,7 @@ class DeviceData {
   GlTexture& BlackTexture(GLenum target);
   void BindBlock(int binding, const GlBuffer& buffer);
   void BindValues(const EffectInstance& instance);  // unless equal ones are bound
-  // What is drawn next: vertices of the format, from the offset on, and indices or 0.
+  // What is drawn next: vertices of the format, from the offset on, and the indices' buffer or 0.
   void BindGeometry(const AVertexFormat& format, GLuint vertices, std::size_t offset,
                     GLuint indices);
 

@@ -18,12 +18,15 @@ void drawGeometry(DeviceData& data, IRenderGeom& geometry) {
   data.mTargets.MarkDrawn();
   AVertexBuffer& vertices = *mesh->VertexBuffer();
   AIndexBuffer* const indices = mesh->IndexBuffer();
-  data.BindGeometry(*vertices.Format(), vertices.Upload(data.mDevice).Id(), 0,
-                    indices ? indices->Upload(data.mDevice).Id() : 0);
+  const GlRoom& points = vertices.Upload(data.mDevice);
+  const GlRoom* const elements = indices ? &indices->Upload(data.mDevice) : nullptr;
+  data.BindGeometry(*vertices.Format(), points.buffer->Id(), points.offset,
+                    elements ? elements->buffer->Id() : 0);
   const GLenum primitive = glPrimitive(mesh->PrimitiveType());
-  if (indices)
+  if (elements)
     glDrawElements(primitive, indices->IndexCount(),
-                   indices->IndexSize() == 2 ? GL_UNSIGNED_SHORT : GL_UNSIGNED_INT, nullptr);
+                   indices->IndexSize() == 2 ? GL_UNSIGNED_SHORT : GL_UNSIGNED_INT,
+                   reinterpret_cast<const void*>(elements->offset));
   else
     glDrawArrays(primitive, 0, vertices.VertexCount());
 }

@@ -1,7 +1,10 @@
 // QVR/Geometry.h: vertex formats, buffers, simple meshes and what lays textures on them.
+#include <atomic>
+#include <cstdlib>
 #include <cstring>
 #include <numbers>
 
+#include "kr/core.h"
 #include "platform/graphics/device/DeviceData.h"
 #include "platform/graphics/objects/Fetch.h"
 
@@ -75,24 +78,71 @@ AVertexFormat* FormatCache::Acquire(AVertexFormat* format) {
   return mFormats.emplace_back(format->Clone());
 }
 
-ABuffer::ABuffer(std::vector<unsigned char> bytes) : mBytes(std::move(bytes)) {}
+ABuffer::ABuffer(std::vector<unsigned char> bytes)
+    : mBytes(std::move(bytes)), mSize(mBytes.size()) {}
 ABuffer::~ABuffer() = default;
 
-void* ABuffer::Lock(int mode) {
-  if (mode & kLockWrite) ++mVersion;
+const unsigned char* ABuffer::MadeAgain() const {
+  if (mCanMakeAgain) mBytes = MakeAgain();
   return mBytes.data();
 }
 
-const GlBuffer& ABuffer::Upload(AVirtualDevice& device) {
-  if (mBuffer && mUploaded == mVersion && mBuffer->BelongsTo(device)) return *mBuffer;
-  mBuffer = std::make_unique<GlBuffer>(device, mBytes.size(), mBytes.data(), false);
-  mUploaded = mVersion;
-  return *mBuffer;
+void* ABuffer::Lock(int mode) {
+  Data();
+  if (mode & kLockWrite) {
+    ++mVersion;
+    mCanMakeAgain = false;
+  }
+  return mBytes.data();
 }
 
-void ABuffer::FetchCopy() const { fetch(mBuffer.get()); }
+const GlRoom& ABuffer::Upload(AVirtualDevice& device) {
+  if (mRoom && mUploaded == mVersion && mRoom->buffer->BelongsTo(device)) return *mRoom;
+  Lies({std::make_shared<GlBuffer>(device, mSize, Data(), false)});
+  return *mRoom;
+}
 
-void ABuffer::LeaveDevice() { mBuffer = nullptr; }
+namespace {
+// Software drivers take buffers from the heap, where the system makes fresh memory page by page:
+// that takes longer than to merge and copy what goes there. So the heap gets its next part as large
+// pages.
+void prepareHeap(std::size_t size) {
+  constexpr std::size_t kPart = 16 << 20;
+  constexpr std::size_t kLargePage = 2 << 20;  // the last one also belongs to the next part
+  static std::atomic<std::size_t> sLeft{0};
+  if (sLeft < size) {
+    std::free(kr::allocateAligned(64, kPart + kLargePage));
+    sLeft = kPart;
+  }
+  sLeft -= std::min<std::size_t>(size, sLeft);
+}
+}  // namespace
+
+void ABuffer::UploadTogether(AVirtualDevice& device, std::span<ABuffer* const> buffers) {
+  constexpr std::size_t kUnit = 16;
+  std::vector<std::size_t> offsets;
+  std::size_t size = 0;
+  for (const ABuffer* buffer : buffers) {
+    offsets.push_back(size);
+    size += (buffer->Size() + kUnit - 1) / kUnit * kUnit;
+  }
+  prepareHeap(size);
+  const auto bytes = std::make_unique_for_overwrite<unsigned char[]>(size);
+  for (std::size_t i = 0; i < buffers.size(); ++i)
+    std::copy_n(buffers[i]->Data(), buffers[i]->Size(), bytes.get() + offsets[i]);
+  const auto all = std::make_shared<const GlBuffer>(device, size, bytes.get(), false);
+  for (std::size_t i = 0; i < buffers.size(); ++i) buffers[i]->Lies({all, offsets[i]});
+}
+
+void ABuffer::Lies(GlRoom room) {
+  mRoom = std::make_unique<GlRoom>(std::move(room));
+  mUploaded = mVersion;
+  if (mCanMakeAgain) mBytes = std::vector<unsigned char>();
+}
+
+void ABuffer::FetchCopy() const { fetch(mRoom.get()); }
+
+void ABuffer::LeaveDevice() { mRoom = nullptr; }
 
 AVertexBuffer::AVertexBuffer(AVertexFormat* format, std::vector<unsigned char> bytes)
     : ABuffer(std::move(bytes)),

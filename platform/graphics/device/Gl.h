@@ -83,4 +83,10 @@ class GlBuffer {
   std::size_t mSize;
 };
 
+// Where vertices or indices lie on the device.
+struct GlRoom {
+  std::shared_ptr<const GlBuffer> buffer;
+  std::size_t offset = 0;
+};
+
 }  // namespace QVR::Devices

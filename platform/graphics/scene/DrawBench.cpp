@@ -90,8 +90,9 @@ GLuint arrayOf(const SimpleMesh& mesh) {
   glEnableVertexArrayAttrib(array, 0);
   glVertexArrayAttribFormat(array, 0, 3, GL_FLOAT, GL_FALSE, 0);
   glVertexArrayAttribBinding(array, 0, 0);
-  glVertexArrayVertexBuffer(array, 0, mesh.VertexBuffer()->Upload(*device()).Id(), 0, 12);
-  glVertexArrayElementBuffer(array, mesh.IndexBuffer()->Upload(*device()).Id());
+  const GlRoom& points = mesh.VertexBuffer()->Upload(*device());
+  glVertexArrayVertexBuffer(array, 0, points.buffer->Id(), GLintptr(points.offset), 12);
+  glVertexArrayElementBuffer(array, mesh.IndexBuffer()->Upload(*device()).buffer->Id());
   return array;
 }
 
@@ -120,6 +121,7 @@ void run(const char* name, double atMost, int nodes, int side, int colors, int s
 
   struct Draw {
     GLuint array;
+    const void* indices;
     GLsizei count;
     mat4<float> world;
   };
@@ -132,7 +134,9 @@ void run(const char* name, double atMost, int nodes, int side, int colors, int s
         children->Delete();
       } else if (auto* geometry = dynamic_cast<GeometryNode*>(node)) {
         auto& mesh = static_cast<SimpleMesh&>(*geometry->RenderGeometry());
-        draws.push_back({arrayOf(mesh), mesh.IndexBuffer()->IndexCount(),
+        const std::size_t indices = mesh.IndexBuffer()->Upload(*device()).offset;
+        draws.push_back({arrayOf(mesh), reinterpret_cast<const void*>(indices),
+                         mesh.IndexBuffer()->IndexCount(),
                          geometry->WorldMatrix()->mMatrix.mMatrix});
       }
     }
@@ -163,7 +167,7 @@ void run(const char* name, double atMost, int nodes, int side, int colors, int s
         for (const Draw& draw : draws) {
           glBindVertexArray(draw.array);
           glUniformMatrix4fv(0, 1, GL_FALSE, draw.world.m);
-          glDrawElements(GL_TRIANGLES, draw.count, GL_UNSIGNED_SHORT, nullptr);
+          glDrawElements(GL_TRIANGLES, draw.count, GL_UNSIGNED_SHORT, draw.indices);
         }
         glUseProgram(oldProgram);
         glBindVertexArray(oldArray);

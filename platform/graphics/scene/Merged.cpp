@@ -8,11 +8,17 @@
 #include <unordered_map>
 #include <utility>
 
+#include "platform/graphics/device/DeviceData.h"
 #include "platform/graphics/objects/Widen.h"
 #include "platform/graphics/scene/Fetch.h"
 
 namespace QVR::Graphics {
 namespace {
+
+const mat4<float>& placeOf(const SharedMatrix* matrix) {
+  static const mat4<float> identity;
+  return matrix ? matrix->mMatrix.mMatrix : identity;
+}
 
 const CacheContainer* itemsOf(ARenderNode& node) {
   return node.Attributes()
@@ -96,38 +102,91 @@ void moveVertices(unsigned char* out, const AVertexBuffer& vertices, const mat4<
   move(out, count, stride, transpose(inverse(matrix)), 0);
 }
 
-// The geometries of the parts, which agree in format, one behind the other in the first one's
-// space.
+// Geometries that agree in format, one behind the other in the first one's space.
+class Sources {
+ public:
+  explicit Sources(std::span<const Part> parts) {
+    mAll.reserve(parts.size());
+    for (const Part& part : parts) {
+      const SimpleMesh& mesh = part.Mesh();
+      mAll.push_back({mesh.VertexBuffer(), mesh.IndexBuffer(), part.node->WorldMatrix()});
+    }
+  }
+
+  std::vector<unsigned char> Vertices() const {
+    std::size_t size = 0;
+    for (const Source& source : mAll) size += source.vertices->Size();
+    std::vector<unsigned char> bytes;
+    bytes.reserve(size);
+    const mat4<double> toFirst = inverse(widen(placeOf(mAll[0].matrix)));
+    for (const auto& [vertices, indices, matrix] : mAll) {
+      const std::size_t begin = bytes.size();
+      bytes.insert(bytes.end(), vertices->Data(), vertices->Data() + vertices->Size());
+      moveVertices(bytes.data() + begin, *vertices, widen(placeOf(matrix)) * toFirst);
+    }
+    return bytes;
+  }
+
+  IndexBufferBuilder Indices() const {
+    int count = 0;
+    for (const Source& source : mAll)
+      count += source.indices ? source.indices->IndexCount() : source.vertices->VertexCount();
+    IndexBufferBuilder merged(count);
+    unsigned first = 0;
+    for (const auto& [vertices, indices, matrix] : mAll) {
+      const unsigned end = first + vertices->VertexCount();
+      if (indices)
+        merged.Add(*indices, first);
+      else
+        for (unsigned i = first; i < end; ++i) merged.Add(i);
+      first = end;
+    }
+    return merged;
+  }
+
+ private:
+  struct Source {
+    AutoPtr<AVertexBuffer> vertices;
+    AutoPtr<AIndexBuffer> indices;
+    AutoPtr<SharedMatrix> matrix;  // nodes get another one when they move
+  };
+  std::vector<Source> mAll;
+};
+
+// Hardly anybody but the device ever needs what was merged.
+class MergedVertices : public AVertexBuffer {
+ public:
+  MergedVertices(AVertexFormat* format, const std::shared_ptr<const Sources>& sources)
+      : AVertexBuffer(format, sources->Vertices()), mSources(sources) {
+    CanMakeAgain();
+  }
+
+ private:
+  std::vector<unsigned char> MakeAgain() const override { return mSources->Vertices(); }
+  const std::shared_ptr<const Sources> mSources;
+};
+
+class MergedIndices : public AIndexBuffer {
+ public:
+  MergedIndices(IndexBufferBuilder merged, const std::shared_ptr<const Sources>& sources)
+      : AIndexBuffer(merged.IndexSize(), merged.TakeBytes()), mSources(sources) {
+    CanMakeAgain();
+  }
+
+ private:
+  std::vector<unsigned char> MakeAgain() const override { return mSources->Indices().TakeBytes(); }
+  const std::shared_ptr<const Sources> mSources;
+};
+
 SimpleMesh* mergeMeshes(std::span<const Part> parts) {
-  std::size_t size = 0;
-  int elements = 0;
-  for (const Part& part : parts) {
-    size += part.Mesh().VertexBuffer()->Size();
-    elements += part.Mesh().ElementCount();
-  }
-  std::vector<unsigned char> bytes;
-  bytes.reserve(size);
-  IndexBufferBuilder merged(elements);
-  const mat4<double> toFirst = inverse(widen(placeOf(*parts[0].node)));
-  unsigned first = 0;
-  for (const Part& part : parts) {
-    SimpleMesh& mesh = part.Mesh();
-    const AVertexBuffer& vertices = *mesh.VertexBuffer();
-    const std::size_t begin = bytes.size();
-    bytes.insert(bytes.end(), vertices.Data(), vertices.Data() + vertices.Size());
-    moveVertices(bytes.data() + begin, vertices, widen(placeOf(*part.node)) * toFirst);
-    if (const AIndexBuffer* indices = mesh.IndexBuffer())
-      merged.Add(*indices, first);
-    else
-      for (int i = 0, count = mesh.ElementCount(); i < count; ++i) merged.Add(first + i);
-    first += vertices.VertexCount();
-    mesh.LeaveDevice();  // who still shows it by itself uploads it anew, for less than this took
-  }
-  const SimpleMesh& mesh = parts[0].Mesh();
+  const auto sources = std::make_shared<const Sources>(parts);
+  const SimpleMesh& first = parts[0].Mesh();
   auto* const result =
-      new SimpleMesh(mesh.PrimitiveType(), new AVertexBuffer(mesh.VertexFormat(), std::move(bytes)),
-                     merged.ToIndexBuffer(true, 0, 0, 0), nullptr);
+      new SimpleMesh(first.PrimitiveType(), new MergedVertices(first.VertexFormat(), sources),
+                     new MergedIndices(sources->Indices(), sources), nullptr);
   result->ModelBox();  // is asked for soon, and the points are still in the processor's cache
+  // Who still shows a part by itself uploads it anew, for less than this took.
+  for (const Part& part : parts) part.Mesh().LeaveDevice();
   return result;
 }
 
@@ -211,10 +270,7 @@ bool isFlat(const mat4<float>& place) {
   return !(volume > 0.01 * length(row(0)) * length(row(1)) * length(row(2)));
 }
 
-const mat4<float>& placeOf(ARenderNode& node) {
-  static const mat4<float> identity;
-  return node.WorldMatrix() ? node.WorldMatrix()->mMatrix.mMatrix : identity;
-}
+const mat4<float>& placeOf(ARenderNode& node) { return placeOf(node.WorldMatrix()); }
 
 bool arePartsAlike(const std::vector<AutoPtr<ARenderNode>>& merged) {
   const ADrawContext context(Sys::mDrawManager->VirtualDevice());
@@ -254,6 +310,21 @@ void followParts(ARenderNode& merged, bool looksNew) {
   node.FollowMatrix();
   if (looksNew) node.FollowLook(node.First().node->CommonEffect());
 }
+
+namespace {
+// While the bytes are still in the processor's cache. On another thread it waits until the nodes
+// are drawn.
+void upload(const std::vector<AutoPtr<ARenderNode>>& merged) {
+  AVirtualDevice* const device = Sys::mDrawManager->VirtualDevice();
+  if (merged.empty() || !device || !device->IsOpen() || !device->Data().IsInUse()) return;
+  std::vector<ABuffer*> buffers;
+  for (ARenderNode* node : merged) {
+    const auto& mesh = static_cast<SimpleMesh&>(*static_cast<MergedNode*>(node)->RenderGeometry());
+    buffers.insert(buffers.end(), {mesh.VertexBuffer(), mesh.IndexBuffer()});
+  }
+  ABuffer::UploadTogether(*device, buffers);
+}
+}  // namespace
 
 std::vector<AutoPtr<ARenderNode>> mergeNodes(const std::vector<AutoPtr<ARenderNode>>& nodes,
                                              BaseBucketKey* prototype) {
@@ -299,6 +370,7 @@ std::vector<AutoPtr<ARenderNode>> mergeNodes(const std::vector<AutoPtr<ARenderNo
     for (const Part& part : bucket->parts) part.node->SetFlag(kNodeMerged);
     mergeBucket(*bucket, *prototype, merged);
   }
+  upload(merged);
   return merged;
 }
 

@@ -337,6 +337,28 @@ TEST(Scene, CellsStaySmallWhereTheirNodesCanBeParted) {
   }
 }
 
+// Its bytes leave the memory once the device has them.
+TEST(Scene, MergedGeometryCanStillBeRead) {
+  const AutoPtr<LODConsolidatedWorld> world(new LODConsolidatedWorld);
+  const AutoPtr<SimpleMesh> shape(box());
+  const AutoPtr<EffectInstance> look(solid(1, 1, 1));
+  for (int i = 0; i < 20; ++i) world->AddNode(node(shape, look, {float(i), 0, 0}));
+  const auto drawn = seen(u"DrawFilterAgent", world);
+  ASSERT_EQ(drawn.size(), 1u);
+  auto& merged = static_cast<SimpleMesh&>(*static_cast<GeometryNode*>(drawn[0])->RenderGeometry());
+  merged.VertexBuffer()->Upload(*device());
+  const int triangles = shape->PrimitiveCount();
+  ASSERT_EQ(merged.PrimitiveCount(), 20 * triangles);
+  for (int i = 0; i < 20 * triangles; ++i) {
+    unsigned now[3], before[3];
+    ASSERT_TRUE(merged.Triangle(i, now) && shape->Triangle(i % triangles, before));
+    for (int k = 0; k < 3; ++k) {
+      EXPECT_EQ(merged.Position(now[k])[0], shape->Position(before[k])[0] + float(i / triangles));
+      EXPECT_EQ(merged.Position(now[k])[1], shape->Position(before[k])[1]);
+    }
+  }
+}
+
 // What one scene leaves of its cells must not part the nodes of the next one.
 TEST(Scene, ASmallSceneIsMergedAlsoAfterALargeOne) {
   const AutoPtr<LODConsolidatedWorld> world(new LODConsolidatedWorld);

@@ -1,5 +1,4 @@
 // QVR/Geometry.h: vertex formats, buffers, simple meshes and what lays textures on them.
-#include <atomic>
 #include <cstdlib>
 #include <cstring>
 #include <numbers>
@@ -102,22 +101,6 @@ const GlRoom& ABuffer::Upload(AVirtualDevice& device) {
   return *mRoom;
 }
 
-namespace {
-// Software drivers take buffers from the heap, where the system makes fresh memory page by page:
-// that takes longer than to merge and copy what goes there. So the heap gets its next part as large
-// pages.
-void prepareHeap(std::size_t size) {
-  constexpr std::size_t kPart = 16 << 20;
-  constexpr std::size_t kLargePage = 2 << 20;  // the last one also belongs to the next part
-  static std::atomic<std::size_t> sLeft{0};
-  if (sLeft < size) {
-    std::free(kr::allocateAligned(64, kPart + kLargePage));
-    sLeft = kPart;
-  }
-  sLeft -= std::min<std::size_t>(size, sLeft);
-}
-}  // namespace
-
 void ABuffer::UploadTogether(AVirtualDevice& device, std::span<ABuffer* const> buffers) {
   constexpr std::size_t kUnit = 16;
   std::vector<std::size_t> offsets;
@@ -126,8 +109,9 @@ void ABuffer::UploadTogether(AVirtualDevice& device, std::span<ABuffer* const> b
     offsets.push_back(size);
     size += (buffer->Size() + kUnit - 1) / kUnit * kUnit;
   }
-  prepareHeap(size);
-  const auto bytes = std::make_unique_for_overwrite<unsigned char[]>(size);
+  // Software drivers take buffers from the heap. This way it gets large pages for them.
+  const std::unique_ptr<unsigned char, decltype(&std::free)> bytes(
+      static_cast<unsigned char*>(kr::allocateAligned(kUnit, size)), &std::free);
   for (std::size_t i = 0; i < buffers.size(); ++i)
     std::copy_n(buffers[i]->Data(), buffers[i]->Size(), bytes.get() + offsets[i]);
   const auto all = std::make_shared<const GlBuffer>(device, size, bytes.get(), false);

@@ -4,6 +4,16 @@
 
 namespace krDrawBridge {
 
+unsigned GeometryCache::KeyHash::operator()(const IString& key) const {
+  unsigned number = 0, rest = 0;
+  for (const char16_t* c = key.asWChar(); *c; ++c)
+    if (*c >= u'0' && *c <= u'9')
+      number = 10 * number + (*c - u'0');
+    else
+      rest = 0x9E3779B1u * rest + *c;
+  return rest + number;
+}
+
 void GeometryCache::add(const IString& key, bool persistent, kr::Reference<SharedGeomList> list) {
   if (!list) return;
   const auto [place, isNew] = m_entries.insert(key);

@@ -86,8 +86,8 @@ bool isVerticesWindingValid(const CompactMesh& mesh) {
   };
   const float* points = mesh.getVerticesRaw();
   const int* corners = mesh.getTrianglesRaw();
-  int votes = 0;
-  for (int i = 0; i < mesh.getNumTriangles(); ++i, corners += 3) {
+  int votes = 0, left = mesh.getNumTriangles();
+  for (; left >= std::abs(votes) && left > 0; --left, corners += 3) {
     const vec3<double> b = at(points, corners[1]);
     const vec3<double> face = cross(at(points, corners[2]) - b, at(points, corners[0]) - b);
     if (dot(face, face) > 0) votes += dot(face, at(mesh.getNormalsRaw(), corners[0])) >= 0 ? 1 : -1;

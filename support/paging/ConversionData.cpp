@@ -35,8 +35,11 @@ ConversionData::ConversionData(bool flipNormals, BitFieldAuto deleted, BitFieldA
     : m_flipNormals(flipNormals), m_deleted(std::move(deleted)), m_reversed(std::move(reversed)) {}
 
 bool ConversionData::getCacheKey(IString& key) const {
-  key = IString(m_flipNormals ? u"F" : u"U") + kSeparator + bitText(m_deleted) + kSeparator +
-        bitText(m_reversed);
+  key = m_flipNormals ? u"F" : u"U";
+  key += kSeparator;
+  key += bitText(m_deleted);
+  key += kSeparator;
+  key += bitText(m_reversed);
   return true;
 }
 

@@ -137,6 +137,20 @@ AVertexBuffer::AVertexBuffer(AVertexFormat* format, std::vector<unsigned char> b
 AIndexBuffer::AIndexBuffer(int indexSize, std::vector<unsigned char> bytes)
     : ABuffer(std::move(bytes)), mIndexSize(indexSize) {}
 
+namespace {
+
+// `from` has Width floats for each vertex, of which the field takes the first ones.
+template <int Width>
+void copyField(const float* from, float* to, int n, std::size_t stride, int width) {
+  const auto copy = [&](auto count) {
+    for (int i = 0; i < n; ++i, from += Width, to += stride)
+      for (int k = 0; k < count; ++k) to[k] = from[k];
+  };
+  width == Width ? copy(std::integral_constant<int, Width>()) : copy(width);
+}
+
+}  // namespace
+
 void VertexBufferBuilder::SetVertices(int n, const float* positions, const float* normals,
                                       const float* colors, const float* coordinates,
                                       const float* coordinates2, const float* fourFloats) {
@@ -160,10 +174,11 @@ void VertexBufferBuilder::SetVertices(int n, const float* positions, const float
     if (field < 0 || !source.values) continue;
     const auto& [key, type, offset] = mFormat->At(field);
     const int width = std::min(source.width, type + 1);
-    const float* from = source.values;
-    auto* to = reinterpret_cast<float*>(mBytes.data()) + offset;
-    for (int i = 0; i < n; ++i, from += source.width, to += stride / 4)
-      for (int k = 0; k < width; ++k) to[k] = from[k];
+    auto* const to = reinterpret_cast<float*>(mBytes.data()) + offset;
+    const auto copy = source.width == 2   ? copyField<2>
+                      : source.width == 3 ? copyField<3>
+                                          : copyField<4>;
+    copy(source.values, to, n, stride / 4, width);
   }
 }
 

@@ -6,11 +6,11 @@ namespace krDrawBridge {
 
 unsigned GeometryCache::KeyHash::operator()(const IString& key) const {
   unsigned number = 0, rest = 0;
-  for (const char16_t* c = key.asWChar(); *c; ++c)
-    if (*c >= u'0' && *c <= u'9')
-      number = 10 * number + (*c - u'0');
-    else
-      rest = 0x9E3779B1u * rest + *c;
+  for (const char16_t* c = key.asWChar(); *c; ++c) {
+    rest = 0x9E3779B1u * rest + *c;
+    if (*c != u'#') continue;
+    for (; c[1] >= u'0' && c[1] <= u'9'; ++c) number = 10 * number + (c[1] - u'0');
+  }
   return rest + number;
 }
 
@@ -59,6 +59,7 @@ void GeometryCache::unlink(const IString& key, const Entry& entry) {
   const IString** link = &entry.list->m_cacheKey;
   while (*link != &key) link = &m_entries.find(**link).value().nextKey;
   *link = entry.nextKey;
+  if (!entry.list->m_cacheKey) entry.list->m_cache = nullptr;
 }
 
 }  // namespace krDrawBridge

@@ -34,8 +34,8 @@ class GeometryCache : public kr::Thing {
     const IString* nextKey = nullptr;
   };
 
-  // Most keys differ only in a running number. Those that follow each other then lie side by side
-  // in the table, where the next one seldom waits for memory.
+  // Most keys differ only in the running number behind the "#". Those that follow each other then
+  // lie side by side in the table, where the next one seldom waits for memory.
   struct KeyHash {
     unsigned operator()(const IString& key) const;
   };

@@ -11,9 +11,9 @@ namespace {
 
 // Keys pass from list to list, lists have several, and any list may end at any time.
 TEST(GeometryCache, AnEntryEndsWithItsListAndNoOther) {
+  kr::Reference<SharedGeomList> lists[6];  // some outlive the cache
   const kr::Reference<GeometryCache> cache = new GeometryCache(*drawing::device());
   std::map<int, int> expected;  // from key to list
-  kr::Reference<SharedGeomList> lists[6];
   const auto keyText = [](int key) {
     return IString(u"a key too long to lie in the string ") + char16_t(u'a' + key);
   };

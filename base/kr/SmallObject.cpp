@@ -91,7 +91,7 @@ struct LargePage {
 
   char* start = nullptr;
   std::uint32_t spare = kAll;  // a bit for each chunk that holds no objects
-  bool isKept = false;         // though all are spare
+  std::uint32_t idle = 0;      // those of them that still have memory
   LargePage *next = nullptr, *former = nullptr;
 };
 
@@ -105,24 +105,25 @@ class SpareChunks {
     const std::lock_guard lock(m_mutex);
     if (!m_usable.first()) addPages();
     LargePage& page = *m_usable.first();
-    m_numKept -= std::exchange(page.isKept, false);
-    const int place = std::countr_zero(page.spare);
-    page.spare &= page.spare - 1;
+    const std::uint32_t chunk = page.spare & -page.spare;
+    page.spare ^= chunk;
+    if (page.idle & chunk) --m_numIdle;
+    page.idle &= ~chunk;
     if (page.spare == 0) m_usable.remove(page);
-    return ::new (page.start + place * Chunk::kSize) Chunk(page);
+    return ::new (page.start + std::countr_zero(chunk) * Chunk::kSize) Chunk(page);
   }
+  // What goes in another order than it came leaves something in most pages for long. Then their
+  // chunks go back by themselves.
   void add(Chunk& chunk) noexcept {
-    constexpr int kMostKept = 2;  // with their memory, as they are likely to be needed soon
+    constexpr int kMostIdle = 64, kMostScattered = 1024;
     LargePage& page = chunk.page;
+    const std::uint32_t bit = 1u << (reinterpret_cast<char*>(&chunk) - page.start) / Chunk::kSize;
     const std::lock_guard lock(m_mutex);
     if (page.spare == 0) m_usable.add(page);
-    page.spare |= 1u << (reinterpret_cast<char*>(&chunk) - page.start) / Chunk::kSize;
-    if (page.spare != LargePage::kAll) return;
-    page.isKept = m_numKept < kMostKept;
-    if (page.isKept)
-      ++m_numKept;
-    else
-      madvise(page.start, LargePage::kSize, MADV_DONTNEED);
+    page.spare |= bit;
+    page.idle |= bit;
+    ++m_numIdle;
+    if (m_numIdle > (page.spare == LargePage::kAll ? kMostIdle : kMostScattered)) giveBack(page);
   }
 
  private:
@@ -136,9 +137,19 @@ class SpareChunks {
     }
   }
 
+  void giveBack(LargePage& page) noexcept {
+    m_numIdle -= std::popcount(page.idle);
+    if (page.spare == LargePage::kAll) {
+      madvise(page.start, LargePage::kSize, MADV_DONTNEED);
+      page.idle = 0;
+    }
+    for (; page.idle; page.idle &= page.idle - 1)
+      madvise(page.start + std::countr_zero(page.idle) * Chunk::kSize, Chunk::kSize, MADV_DONTNEED);
+  }
+
   std::mutex m_mutex;
   Chain<LargePage> m_usable;
-  int m_numKept = 0;
+  int m_numIdle = 0;
 };
 
 // Objects may still go while the process ends, so what is left stays.

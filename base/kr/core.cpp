@@ -36,7 +36,8 @@ constinit std::atomic<std::uintptr_t> sHeapEnd = 0, sNextStep = 0;
 // The heap of malloc grows in small steps, which get small pages. But from the first time on that a
 // block of nearly 32 MB was freed, it also holds blocks of that size. So one that is taken for a
 // moment makes it grow by as much, and the pages can be asked for before anything lies there.
-// Unlike mallopt, this leaves a host's own settings alone.
+// What a host has set by mallopt holds; else malloc now keeps up to 64 MB for each thread, as it
+// does wherever a viewer has been opened.
 void prepareHeap(std::uintptr_t place) {
   constexpr std::size_t kLargest = (32 << 20) - (64 << 10);  // larger ones never lie in the heap
   const bool isFirst = sNextStep.exchange(place + kWorthLargePages) == 0;

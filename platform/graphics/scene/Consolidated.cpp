@@ -119,9 +119,10 @@ bool isDueForSplit(int count) {
   return int(size) + 1 == count;
 }
 
-// Where to part the nodes along an axis: at the median of the centres of their boxes, or where
-// those that agree with it begin or end. Nothing if that parts off few: it would make a deep tree
-// of tiny cells.
+// Where to part the nodes along an axis: up to there lie those whose centres are below the median,
+// or those up to it, whichever parts more evenly. It is one of the centres, since between two
+// neighbouring numbers there is none. Nothing if that parts off few: it would make a deep tree of
+// tiny cells.
 std::optional<double> findPlane(const std::vector<AutoPtr<ARenderNode>>& nodes, int axis) {
   constexpr int kSmallestShare = 8;
   std::vector<double> centers;
@@ -130,14 +131,14 @@ std::optional<double> findPlane(const std::vector<AutoPtr<ARenderNode>>& nodes, 
   const auto half = centers.begin() + std::ptrdiff_t(centers.size() / 2);
   std::nth_element(centers.begin(), half, centers.end());
   const double median = *half;
-  double nextBelow = median, nextAbove = median;
+  double nextBelow = median;
   std::size_t below = 0, above = 0;
   for (const double center : centers) {
     if (center < median) nextBelow = below++ ? std::max(nextBelow, center) : center;
-    if (center > median) nextAbove = above++ ? std::min(nextAbove, center) : center;
+    above += center > median;
   }
-  if (std::max(below, above) < centers.size() / kSmallestShare) return std::nullopt;
-  return (median + (below >= above ? nextBelow : nextAbove)) / 2;
+  if (std::max(below, above) * kSmallestShare < centers.size()) return std::nullopt;
+  return below >= above ? nextBelow : median;
 }
 
 float largest(const mat4<float>& place, int begin, int end) {

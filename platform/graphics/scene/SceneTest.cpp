@@ -337,6 +337,20 @@ TEST(Scene, CellsStaySmallWhereTheirNodesCanBeParted) {
   }
 }
 
+// As in a stack of boards of two lengths that lies askew. No number lies between such centres.
+TEST(Scene, NodesArePartedAlsoWhereTheirCentresDifferByOneBit) {
+  for (const double x : {48.6, std::nextafter(48.6, 0)}) {
+    const AutoPtr<LODConsolidatedWorld> world(new LODConsolidatedWorld);
+    for (int i = 0; i < 100; ++i) {
+      auto* const node = new GeometryNode;
+      const vec3<double> center{i % 2 ? x : std::nextafter(x, 0), 0, 0};
+      node->WorldBox(SBox3(center, center));
+      world->AddNode(node);
+    }
+    EXPECT_LE(mostInACell(static_cast<BSPCell*>(world->StaticScene())), 50);
+  }
+}
+
 // Its bytes leave the memory once the device has them.
 TEST(Scene, MergedGeometryCanStillBeRead) {
   const AutoPtr<LODConsolidatedWorld> world(new LODConsolidatedWorld);

@@ -1,7 +1,9 @@
 #include "geometry/mesh/measuring/MeshDeviation.h"
 
 #include <cfloat>
+#include <cmath>
 
+#include "geometry/mesh/elements/MeshCache.h"
 #include "geometry/mesh/queries/MeshClosestPoint.h"
 #include "krOS/StopWatch.h"
 #include "krUtil/ThreadPool.h"
@@ -23,7 +25,7 @@ struct Measurement {
   AffineMatrix normalMatrix;  // of the target
   bool negate;  // also where a mirrored target's normals, which go with its triangles, point in
 
-  // The distance is that of the nearest point in the reference's own frame.
+  // The nearest point is looked for in the reference's own frame, where it is the same one.
   float measure(MeshClosestPoint& closest, int vertex) const {
     const Point p = target.getVertices()[vertex].asPoint() * toReference;
     MeshCoord coord;
@@ -70,7 +72,43 @@ class MeshDeviationAlg : public krUtil::ThreadedAlg {
   float* m_out;
 };
 
+// Whether a matrix makes all lengths longer or shorter by the same factor, so that the nearest
+// point stays the nearest.
+bool keepsShape(const AffineMatrix& matrix) {
+  constexpr double kExact = 1e-6;  // matrices that were stored as floats are off by less
+  Point origin;
+  Vector axes[3];
+  matrix.getFrame(origin, axes[0], axes[1], axes[2]);
+  const double size2 = axes[0].length2();
+  for (int i = 0; i < 3; ++i) {
+    const Vector& next = axes[(i + 1) % 3];
+    if (std::abs(next.length2() - size2) > kExact * size2) return false;
+    if (std::abs(next * axes[i]) > kExact * size2) return false;
+  }
+  return true;
+}
+
 }  // namespace
+
+// The reference in the shape that its matrix gives it, but without the way to its place: that would
+// cost floats their last digits.
+struct MeshDeviation::Stretched {
+  Stretched(const CompactMesh& reference, const AffineMatrix& matrix)
+      : mesh(reference.getNumVertices(), reference.getVertices(), nullptr, nullptr, nullptr) {
+    mesh.copyTriangles(reference.getNumTriangles(), reference.getTriangles());
+    for (int v = 0; v < mesh.getNumVertices(); ++v) {
+      const Vector place = mesh.getVertices()[v].asPoint().asVector() * matrix;
+      mesh.getVertices()[v].set(place.x, place.y, place.z);
+    }
+    SimpleMeshCache cache;
+    octree = cache.getOctree(mesh, 0);
+    tris = cache.getOctreeTris(mesh);
+  }
+
+  CompactMesh mesh;
+  kr::Reference<Octree> octree;
+  kr::Reference<OctreeTris> tris;
+};
 
 MeshDeviation::MeshDeviation(const CompactMesh& reference, const AffineMatrix& referenceMatrix,
                              const Octree& octree, const OctreeTris& octreeTris,
@@ -79,7 +117,16 @@ MeshDeviation::MeshDeviation(const CompactMesh& reference, const AffineMatrix& r
       m_referenceMatrix(referenceMatrix),
       m_octree(&octree),
       m_octreeTris(&octreeTris),
-      m_progress(progress) {}
+      m_progress(progress) {
+  if (keepsShape(referenceMatrix)) return;
+  m_stretched = std::make_shared<const Stretched>(reference, referenceMatrix);
+  m_reference = &m_stretched->mesh;
+  m_octree = m_stretched->octree.get();
+  m_octreeTris = m_stretched->tris.get();
+  Vector origin;
+  referenceMatrix.getTranslate(origin);
+  m_referenceMatrix = AffineMatrix().translate(origin);
+}
 
 void MeshDeviation::calculate(const CompactMesh* target, AffineMatrix& targetMatrix, float* out,
                               bool selectedOnly, bool negate) {

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <memory>
+
 #include "krGeom/CompactMesh.h"
 #include "krGeom/Octree.h"
 #include "krGeom/adjacency.h"
@@ -11,7 +13,9 @@ class Progress;
 namespace krGeom {
 
 // Measures how far the vertices of meshes lie from a reference mesh. The octree and the triangles
-// of its leaves are the reference's; all are referred to and must not change.
+// of its leaves are the reference's; all are referred to and must not change. A matrix that
+// stretches the reference unevenly costs a copy of it with an octree of its own, once for each
+// object.
 class MeshDeviation {
  public:
   // The progress, which may be null, can cancel a calculation; values not reached then stay.
@@ -26,6 +30,9 @@ class MeshDeviation {
                  bool selectedOnly, bool negate);
 
  private:
+  struct Stretched;
+
+  std::shared_ptr<const Stretched> m_stretched;  // taken instead of the caller's; mostly null
   const CompactMesh* m_reference;
   krLinear::AffineMatrix m_referenceMatrix;
   const Octree* m_octree;

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <cfloat>
+#include <cmath>
 
 #include "geometry/mesh/TestMeshes.h"
 #include "geometry/mesh/connectivity/MeshAdjacency.h"
@@ -52,6 +53,29 @@ TEST(MeshDeviation, SideAndScale) {
   MeshDeviation(sheet, matrix, octree, tris, &progress)
       .calculate(&target, matrix, out, false, false);
   EXPECT_EQ(out[1], 7);
+}
+
+// What is nearest to a place on the unstretched ramp lies farther up.
+TEST(MeshDeviation, RampsThatAreStretchedUnevenly) {
+  CompactMesh ramp = test::makeSheet(5);
+  for (int v = 0; v < ramp.getNumVertices(); ++v) ramp.getVertices()[v].z = ramp.getVertices()[v].x;
+  const Octree octree = test::makeOctree(ramp);
+  OctreeTris tris;
+  computeOctreeTris(ramp, octree, tris);
+  const MeshVertex vertices[] = {{1, 1, 0}, {0, 2, 9}};
+  const MeshNormal normals[] = {{1, 0, 0}, {1, 0, 0}};
+  const CompactMesh target(2, vertices, normals, nullptr, nullptr);
+  krLinear::AffineMatrix turned;
+  turned.translate(7, -30, 1e5).rotateX(1).rotateZ(2);
+  for (krLinear::AffineMatrix place : {krLinear::AffineMatrix(), turned}) {
+    krLinear::AffineMatrix stretched = place;
+    stretched.scale(1, 1, 4);
+    float out[2];
+    MeshDeviation(ramp, stretched, octree, tris, nullptr)
+        .calculate(&target, place, out, false, false);
+    EXPECT_NEAR(out[0], 4 / std::sqrt(17), 1e-5);
+    EXPECT_NEAR(out[1], -9 / std::sqrt(17), 1e-5);
+  }
 }
 
 TEST(MeshClosestPtOnLine, NearestEdge) {

@@ -27,6 +27,9 @@ namespace krGeom {
 // from square to round, that lies up to 1.4 distances away, and long triangles are too thick over
 // their whole length. A maximum chord in the tessellation keeps this near the corner.
 //
+// Between two posts that are closer to each other than two distances the layer may leave gaps. So
+// thicken the parts of a machine one by one, before they are united.
+//
 // Where a thin edge ends in a thick body, the inner side can come out of the body beside it: more
 // sections near there help. Outwards, each sharp ridge gets a sharp edge of its own, so the layer
 // round a coarsely divided corrugated hose is too thick: thicken a smooth tube instead.

@@ -882,6 +882,36 @@ TEST_F(MeshOffsetTest, HollowsAKnobOnARod) {
   EXPECT_NEAR(-volume(*hollow), expected, 0.1 * expected);
 }
 
+// Beyond the other side of the bore or slot there is room for its copies again, where they would
+// turn it inside out.
+TEST_F(MeshOffsetTest, BoresAndRoundSlotsNarrowerThanTheLayerBecomeSolid) {
+  constexpr int kAround = 24, kRings = 20, kNumFins = 5;
+  std::vector<std::array<double, 2>> pipe, fins = {{10, 0}, {19, 0}};
+  for (int i = 0; i <= kRings; ++i) pipe.push_back({7.5, 25.0 * i});
+  for (int i = kRings; i >= 0; --i) pipe.push_back({6.5, 25.0 * i});
+  for (int i = kNumFins - 1; i >= 0; --i) {
+    const double inside = 10 + 2 * i, outside = inside + 1;
+    if (i < kNumFins - 1) fins.push_back({outside, 2});
+    fins.insert(fins.end(), {{outside, 8}, {inside, 8}});
+    if (i > 0) fins.push_back({inside, 2});
+  }
+  const struct {
+    const std::vector<std::array<double, 2>>& profile;
+    double inside, outside, height, distance;
+  } cases[] = {{pipe, 6.5, 7.5, 500, 30}, {fins, 10, 19, 8, 2}};
+  for (const auto& [profile, inside, outside, height, distance] : cases) {
+    m_mesh = makeRing(profile, kAround);
+    m_cache.clear();
+    const double step = std::numbers::pi / kAround;
+    const double hole = std::max(0.0, inside * std::cos(step) - distance);
+    const double rim = outside * std::cos(step) + distance;
+    const double expected =
+        kAround * std::tan(step) * (rim * rim - hole * hole) * (height + 2 * distance);
+    const std::unique_ptr<CompactMesh> copy(offset(-distance).calculate(false));
+    EXPECT_NEAR(std::abs(volume(*copy)), expected, 0.01 * expected) << distance;
+  }
+}
+
 // There is hardly a middle of the wall, but the copy that is kept there must not lie on the rim.
 TEST_F(MeshOffsetTest, DoesNotTouchSharpRims) {
   m_mesh = makeRing({{9.8, 0}, {10, 0}, {10, 10}, {9.999, 10}}, 18);

@@ -26,9 +26,9 @@ void meshReduceToFraction(CompactMesh& mesh, double fraction, krUtil::Progress& 
 // as close to the planes of those that were there; beside sharp edges also to the surface itself,
 // so that openings in thin plates stay open. Between these places small steps can add up, where few
 // vertices go most of all: there the surfaces may lie one and a half tolerances apart. Pictures
-// slide by three tolerances at most. Only texture coordinates count as such: vertices go whatever
-// their colours and normals are. Returns the largest distance from such a place to the mesh, not
-// that from the mesh to the old surface.
+// slide by up to three tolerances, at a few places by four, and once by seven. Only texture
+// coordinates count as such: vertices go whatever their colours and normals are. Returns the
+// largest distance from such a place to the mesh, not that from the mesh to the old surface.
 double meshReduceWithTolerance(CompactMesh& mesh, double tolerance, krUtil::Progress& progress,
                                kr::vector<krLinear::Point>& removed);
 

@@ -38,8 +38,9 @@ constexpr double kExact = 0.002;  // in distances: planes are reached nearly so
 // Finds the place for the copy of one vertex.
 class PlaceFinder {
  public:
-  PlaceFinder(const OffsetSurface& surface, int vertex)
+  PlaceFinder(const OffsetSurface& surface, RayTracer& tracer, int vertex)
       : m_surface(surface),
+        m_tracer(tracer),
         m_start(surface.point(vertex)),
         m_around(surface.adjacency().triIndices(vertex)),
         m_numAround(surface.adjacency().numTris(vertex)),
@@ -274,8 +275,9 @@ class PlaceFinder {
     std::optional<Vector> inner;  // the last way that ended inside: the search starts from there
     bool isSettled = false;
     for (int step = 0; step < kMostSteps; ++step) {
-      const Foot foot = m_surface.footOf(at(way));
+      Foot foot = m_surface.footOf(at(way));
       if (foot.triangle < 0) return false;
+      foot.isInside = foot.isInside && !passesWall(way);
       if (foot.isInside) inner = way;
       const bool isNear = isOutwards || way.length() <= near;
       if (!isNear && foot.isInside && foot.gap > kBeside) return isSettled;
@@ -298,6 +300,13 @@ class PlaceFinder {
       way = *next;
     }
     return false;
+  }
+
+  // Whether a way leads through the surface. Beyond the other side of a bore or a thin wall there
+  // may be room again, but a copy there would turn the bore inside out.
+  bool passesWall(const Vector& way) {
+    const bool isHit = m_tracer.intersect(krLinear::PointFlt(m_start), at(way) - m_start);
+    return isHit && m_tracer.intersectionDist() < 1;
   }
 
   // Whether the surface is at all planes on which the way ends. The sides of a thin wall,
@@ -402,6 +411,7 @@ class PlaceFinder {
   }
 
   const OffsetSurface& m_surface;
+  RayTracer& m_tracer;
   const Point m_start;
   const int* const m_around;  // the triangles there
   const int m_numAround, m_vertex;
@@ -414,8 +424,10 @@ class PlaceFinder {
 
 Array<OffsetPlace> findOffsetPlaces(const OffsetSurface& surface) {
   Array<OffsetPlace> places(surface.mesh().getNumVertices());
+  const RayTracer shared = surface.makeTracer();
   krUtil::forEachBlock(places.size(), 1000, [&](int, int begin, int end) {
-    for (int v = begin; v < end; ++v) places[v] = PlaceFinder(surface, v).find();
+    RayTracer tracer = shared;
+    for (int v = begin; v < end; ++v) places[v] = PlaceFinder(surface, tracer, v).find();
   });
   return places;
 }

@@ -98,6 +98,12 @@ OffsetSurface::Foot OffsetSurface::footOf(const Point& place) const {
   return {foot.triangle, closest, gap, height, height > -kOnSurface};
 }
 
+RayTracer OffsetSurface::makeTracer() const {
+  RayTracer tracer(m_octree, m_tris, &m_mesh);
+  tracer.setFindNearestHit(true);
+  return tracer;
+}
+
 // How far the gap from a place to its foot, in distances, leads with the surface's normal. At an
 // edge or a corner that triangle counts to which it is steepest: the others may face away.
 double OffsetSurface::heightOver(const MeshCoord& foot, const Vector& gap) const {

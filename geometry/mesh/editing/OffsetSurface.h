@@ -1,6 +1,7 @@
 #pragma once
 
 #include "geometry/mesh/queries/MeshClosestPoint.h"
+#include "geometry/space/RayTracer.h"
 #include "krGeom/CompactMesh.h"
 #include "krGeom/Octree.h"
 #include "krGeom/adjacency.h"
@@ -36,6 +37,9 @@ class OffsetSurface {
     bool isInside;  // whether the place is on the side to which the surface is thickened
   };
   Foot footOf(const krLinear::Point& place) const;
+
+  // Finds how far a ray gets before it meets the surface. Each thread needs a copy of its own.
+  RayTracer makeTracer() const;
 
  private:
   krLinear::Normal computeNormal(int triangle) const;

@@ -12,6 +12,7 @@
 
 #include "geometry/mesh/elements/JoinedSets.h"
 #include "geometry/mesh/repair/CrossingLines.h"
+#include "geometry/mesh/repair/FloatLengths.h"
 #include "geometry/space/TouchingBoxes.h"
 #include "krLinear/operations.h"
 
@@ -26,8 +27,7 @@ constexpr double kNearlyAll = 0.98;  // of a surface
 
 class BodyFinder {
  public:
-  explicit BodyFinder(GrownPieces& pieces)
-      : m_pieces(pieces), m_reach(meshReach(pieces.surface())) {
+  explicit BodyFinder(GrownPieces& pieces) : m_pieces(pieces) {
     growBySize();
     findLines();
   }
@@ -56,7 +56,6 @@ class BodyFinder {
   void sort(std::vector<std::pair<int, int>>& touching);
 
   GrownPieces& m_pieces;
-  const double m_reach;
   std::vector<int> m_bySize;  // the largest first
   std::vector<std::pair<int, int>> m_touching, m_twins;
   std::vector<bool> m_isCut;  // by others
@@ -122,9 +121,9 @@ void BodyFinder::findLines() {
 
 // Evenly over its surface, each place just within and just beyond.
 std::vector<std::array<Point, 2>> BodyFinder::findSamples(int piece) const {
-  constexpr int kSamples = 100;       // 20 take the handle of a pan for a hole
-  constexpr double kBeside = 1.5e-6;  // some times the way that pieces grow
-  const double beside = std::copysign(kBeside * m_reach, m_pieces[piece].volume);
+  constexpr int kSamples = 100;  // 20 take the handle of a pan for a hole
+  const double beside =
+      std::copysign(lengths::kBeside * m_pieces[piece].reach, m_pieces[piece].volume);
   std::vector<std::array<Point, 2>> samples;
   std::mt19937 random;  // or regular shapes have samples on one of two like sides only
   const auto draw = [&] { return random() / 4294967296.0; };
@@ -196,14 +195,15 @@ bool BodyFinder::canBeFilled(int cavity) const {
 // Of bodies in one place each with the next one: as one of them grows into the other, they don't
 // cross.
 std::vector<std::pair<int, int>> BodyFinder::findTwins() const {
-  const double margin = 2e-6 * m_reach;  // more than rounding and growing
+  const auto marginOf = [this](int i) { return lengths::kShort * m_pieces[i].reach; };
   std::vector<Range3d> lowCorners(m_pieces.size());
   for (int i = 0; i < m_pieces.size(); ++i) {
-    if (m_pieces[i].isBody) lowCorners[i] = grown(Range3d(m_pieces[i].box.min), margin);
+    if (m_pieces[i].isBody) lowCorners[i] = grown(Range3d(m_pieces[i].box.min), marginOf(i));
   }
   std::vector<std::pair<int, int>> twins;
   forEachTouchingPair(lowCorners, [&](int i, int k) {
     const GrownPieces::Piece &a = m_pieces[i], &b = m_pieces[k];
+    const double margin = marginOf(i);
     if (std::abs(a.volume - b.volume) <= margin * a.area && a.box.contains(b.box, margin) &&
         b.box.contains(a.box, margin) && findShares(i, k)[0] > kNearlyAll)
       twins.emplace_back(i, k);
@@ -303,9 +303,8 @@ void BodyFinder::sort(std::vector<std::pair<int, int>>& touching) {
 // What they have in common is bounded by the lines between them. Where they share just an edge or a
 // corner, these enclose hardly any area.
 bool BodyFinder::hasTouchingBodies() const {
-  const double narrow = 1e-5 * m_reach;            // some times wider than two that have grown
   JoinedSets loops;                                // of points
-  std::map<int, std::pair<Vector, double>> areas;  // doubled, and the lengths around them
+  std::map<int, std::pair<Vector, double>> areas;  // doubled, and those of narrow ones as long
   const auto pieceAt = [this](const CrossingLines::Line& line, int i) {
     return m_pieces.pieceOf(line.triangles[i]);
   };
@@ -323,12 +322,12 @@ bool BodyFinder::hasTouchingBodies() const {
     const int first = loops.find(line.points[0]);
     const Vector from = placeOf(line.points[0]) - placeOf(first),
                  to = placeOf(line.points[1]) - placeOf(first);
-    auto& [area, length] = areas[first];
+    auto& [area, narrow] = areas[first];
     area += cross(from, to) * (pieceAt(line, 0) < pieceAt(line, 1) ? 1. : -1.);
-    length += (to - from).length();
+    narrow += lengths::kNarrow * m_pieces[pieceAt(line, 0)].reach * (to - from).length();
   }
   const auto isWide = [&](const auto& loop) {
-    return loop.second.first.length() > narrow * loop.second.second;
+    return loop.second.first.length() > loop.second.second;
   };
   return std::ranges::any_of(areas, isWide) || !m_twins.empty();
 }

@@ -5,7 +5,9 @@
 #include <span>
 
 #include "geometry/mesh/connectivity/MeshAdjacency.h"
+#include "geometry/mesh/elements/JoinedSets.h"
 #include "geometry/mesh/elements/TriangleEdges.h"
+#include "geometry/mesh/repair/FloatLengths.h"
 #include "geometry/plane/TriangulatePolygon.h"
 #include "geometry/space/TouchingBoxes.h"
 #include "krLinear/operations.h"
@@ -71,42 +73,50 @@ CompactMesh makeSurface(const CompactMesh& mesh, const MeshPieces& pieces) {
 
 }  // namespace
 
-double meshReach(const CompactMesh& mesh) {
-  float reach = 0;
-  for (int i = 0; i < 3 * mesh.getNumVertices(); ++i)
-    reach = std::max(reach, std::abs(mesh.getVerticesRaw()[i]));
-  return reach;
-}
-
 GrownPieces::GrownPieces(const CompactMesh& mesh, const MeshPieces& pieces)
     : m_surface(makeSurface(mesh, pieces)), m_pieces(pieces.size()) {
-  constexpr double kThin = 1.5e-6;  // less would go when what is short does
   meshTriAdjTris(m_surface, m_neighbours);
   for (int t = 0; t < m_surface.getNumTriangles(); ++t) {
     m_pieceOf.append(pieces(t));
     addToPiece(t);
   }
-  const double thin = kThin * meshReach(m_surface);
-  for (Piece& piece : m_pieces)
-    piece.isBody = piece.isBody && std::abs(piece.volume) > thin * piece.area;
   for (int v = 0; v < m_surface.getNumVertices(); ++v)
     m_places.push_back(m_surface.getVertices()[v].asPoint());
   findBoxes();
+  findReaches();
+  for (Piece& piece : m_pieces) {
+    const double thin = lengths::kThinBody * piece.reach;
+    piece.isBody = piece.isBody && std::abs(piece.volume) > thin * piece.area;
+  }
+}
+
+// What touches has to grow by the same steps.
+void GrownPieces::findReaches() {
+  std::vector<Range3d> boxes;
+  for (const Piece& piece : m_pieces)
+    boxes.push_back(grown(piece.box, lengths::kShort * reachOf(piece.box)));
+  JoinedSets groups;
+  forEachTouchingPair(boxes, [&](int i, int k) { groups.join(i, k); });
+  for (int i = 0; i < size(); ++i) {
+    double& reach = m_pieces[groups.find(i)].reach;
+    reach = std::max(reach, reachOf(m_pieces[i].box));
+  }
+  for (int i = 0; i < size(); ++i) m_pieces[i].reach = m_pieces[groups.find(i)].reach;
 }
 
 void GrownPieces::findBoxes() {
-  const double rounding = 1e-9 * meshReach(m_surface);
   for (Piece& piece : m_pieces) {
     piece.box.set(m_places[m_surface.getTriangles()[piece.triangles[0]][0]]);
     for (const int t : piece.triangles) {
       for (const int v : m_surface.getTriangles()[t].vertices) piece.box.include(m_places[v]);
     }
-    findRuns(piece, rounding);
+    findRuns(piece);
   }
 }
 
 // Triangles that follow each other mostly lie together, so few runs are on a line.
-void GrownPieces::findRuns(Piece& piece, double rounding) {
+void GrownPieces::findRuns(Piece& piece) {
+  const double rounding = 1e-9 * reachOf(piece.box);
   piece.runs.clear();
   for (std::size_t i = 0; i < piece.triangles.size(); ++i) {
     if (i % kRun == 0) piece.runs.emplace_back();
@@ -141,6 +151,31 @@ bool GrownPieces::isInClosedSurface(int t) const {
   return neighbours.size() == 3 && isClosedAt(0) && isClosedAt(1) && isClosedAt(2);
 }
 
+void GrownPieces::findScraps(const MeshPieces& pieces) {
+  constexpr double kNarrow = 1e-3;  // for the length of the edge; corners in files are rounded
+  const auto length2Of = [this](int side) {
+    const MeshTriangle& corners = m_surface.getTriangles()[side / 3];
+    return distance2(m_places[corners[side % 3]], m_places[corners[nextCorner(side % 3)]]);
+  };
+  std::vector<double> most(size());  // of their areas
+  for (int t = 0; t < m_surface.getNumTriangles(); ++t) {
+    const double longest2 =
+        std::max({length2Of(3 * t), length2Of(3 * t + 1), length2Of(3 * t + 2)});
+    most[m_pieceOf[t]] += lengths::kSame * m_pieces[m_pieceOf[t]].reach * std::sqrt(longest2);
+  }
+  std::vector<bool> isLeaf(size(), true);
+  for (int edge = 0; edge < pieces.numEdges(); ++edge) {
+    const std::span<const int> sides = pieces.sidesAt(edge);
+    const auto isOpen = [&](int side) { return pieces.isOpen(side); };
+    if (sides.size() == 1) isLeaf[m_pieceOf[sides[0] / 3]] = false;
+    if (std::ranges::all_of(sides, isOpen)) continue;
+    for (const int side : sides)
+      if (isOpen(side)) most[m_pieceOf[side / 3]] += kNarrow * length2Of(side);
+  }
+  for (int i = 0; i < size(); ++i)
+    m_pieces[i].isScrap = isLeaf[i] && !m_pieces[i].isBody && m_pieces[i].area <= most[i];
+}
+
 void GrownPieces::sort(const std::vector<int>& order) {
   std::vector<Piece> pieces;
   for (const int i : order) {
@@ -154,11 +189,9 @@ void GrownPieces::sort(const std::vector<int>& order) {
   m_pieces.swap(pieces);
 }
 
-// Floats tell 6e-8 of the reach, and places in them are off by half of that in each direction. So
-// two flush sides are up to three such steps apart, once they were turned. Each vertex also moves a
-// little by itself, lest the triangles of one flat side seem to cross.
+// Each vertex also moves a little by itself, lest the triangles of one flat side seem to cross.
 void GrownPieces::grow(const std::vector<double>& shares, double noise) {
-  constexpr double kWay = 3e-7, kOwnWay = 3e-11;
+  constexpr double kOwnShare = 1e-4;  // far above what doubles tell
   double farthest = 1;
   for (const double share : shares) farthest = std::max(farthest, std::abs(share));
   const BitVector border = meshBorderEdges(m_surface, m_neighbours);
@@ -175,13 +208,17 @@ void GrownPieces::grow(const std::vector<double>& shares, double noise) {
       for (const int v : {triangle[i], triangle[nextCorner(i)]}) planes[v].add(inwards, farthest);
     }
   }
-  const double reach = meshReach(m_surface);
+  std::vector<double> steps(planes.size());
+  for (int t = 0; t < m_surface.getNumTriangles(); ++t) {
+    for (const int v : m_surface.getTriangles()[t].vertices)
+      steps[v] = lengths::kGrowth * m_pieces[m_pieceOf[t]].reach;
+  }
   const auto next = [this] { return m_random() / 2147483648.0 - 1; };
   m_places.clear();
-  for (const PlaceBesidePlanes& beside : planes) {
+  for (std::size_t v = 0; v < planes.size(); ++v) {
     const double x = next(), y = next();
-    m_places.push_back(m_surface.getVertices()[m_places.size()].asPoint() +
-                       (beside.find() * kWay + Vector(x, y, next()) * (kOwnWay * noise)) * reach);
+    m_places.push_back(m_surface.getVertices()[v].asPoint() +
+                       (planes[v].find() + Vector(x, y, next()) * (kOwnShare * noise)) * steps[v]);
   }
   findBoxes();
 }

@@ -11,17 +11,16 @@
 
 namespace krGeom {
 
-// The length that the mesh's floats are measured by: its largest coordinate.
-double meshReach(const CompactMesh& mesh);
-
 // The pieces of a mesh, which grow by a few steps of a float, so that nothing just touches.
 class GrownPieces {
  public:
   struct Piece {
     std::vector<int> triangles;
     krLinear::Range3d box;        // of the places
+    double reach = 0;             // of all that touches it, one after the other (FloatLengths)
     double area = 0, volume = 0;  // before it grew; inside out, the volume is below 0
     bool isBody = true;           // or a sheet
+    bool isScrap = false;         // a sheet that shows nothing, if they were looked for
     int owner = -1;               // the only body from which a tool takes away, if there is one
     std::vector<krLinear::Range3d> runs;  // around the next kRun triangles each, askew
 
@@ -40,6 +39,10 @@ class GrownPieces {
 
   void sort(const std::vector<int>& order);  // the piece order[i] gets the number i
 
+  // Leaves that are but lines, or narrow ones along an edge of others. They are left where an edge
+  // has a corner in its middle, and the faces on both sides of it are fans from its end.
+  void findScraps(const MeshPieces& pieces);
+
   // Moves the faces of each piece outwards by the given share of a step; what is inside out becomes
   // larger, too, if its share is below 0. So faces that touch pass through each other, also if they
   // lie apart by rounding. Borders draw back by the largest share: sheets stay as they are, so
@@ -55,7 +58,8 @@ class GrownPieces {
  private:
   void addToPiece(int t);
   void findBoxes();
-  void findRuns(Piece& piece, double rounding);
+  void findRuns(Piece& piece);
+  void findReaches();
   int passesOut(int t, const krLinear::Point& p, bool isBefore) const;
   bool isInClosedSurface(int t) const;
 

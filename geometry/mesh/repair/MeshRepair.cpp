@@ -10,8 +10,8 @@
 #include "geometry/mesh/editing/MeshDelete.h"
 #include "geometry/mesh/editing/MeshSplit.h"
 #include "geometry/mesh/queries/MeshSelect.h"
+#include "geometry/mesh/repair/FloatLengths.h"
 #include "geometry/mesh/repair/FoundBodies.h"
-#include "geometry/mesh/repair/GrownPieces.h"
 #include "geometry/mesh/repair/MeshBodies.h"
 #include "geometry/mesh/repair/MeshCompact.h"
 #include "geometry/mesh/repair/MeshOrient.h"
@@ -82,8 +82,10 @@ bool MeshRepair::hasTouchingBodies() const {
 
 // What was united may still touch itself, and rounding makes triangles cross a little there.
 double MeshRepair::getDepthAllowed() const {
-  constexpr double kRounding = 4.2e-6;  // points move twice by 2e-6 when what is short goes
-  return kRounding * meshReach(*m_mesh);
+  double reach = 0;
+  for (int v = 0; v < m_mesh->getNumVertices(); ++v)
+    reach = std::max(reach, reachOf(m_mesh->getVertices()[v].asPoint()));
+  return lengths::kTouching * reach;
 }
 
 // Bodies are united only once, or a few times by repairAll: what still touches would be cut into

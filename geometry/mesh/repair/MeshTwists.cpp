@@ -8,7 +8,7 @@
 #include "geometry/mesh/elements/MeshCache.h"
 #include "geometry/mesh/elements/MeshChannels.h"
 #include "geometry/mesh/elements/TriangleEdges.h"
-#include "geometry/mesh/repair/GrownPieces.h"
+#include "geometry/mesh/repair/FloatLengths.h"
 #include "geometry/mesh/repair/MeshOrient.h"
 #include "geometry/mesh/repair/MeshPieces.h"
 #include "krLinear/operations.h"
@@ -60,17 +60,17 @@ std::vector<Loop> findLoops(const CompactMesh& mesh, const MeshPieces& pieces,
 }
 
 // Whether it encloses nothing but what rounding does.
-bool isNarrow(const CompactMesh& mesh, const Loop& loop, double reach) {
-  constexpr double kNarrow = 1e-6;  // some steps of a float
+bool isNarrow(const CompactMesh& mesh, const Loop& loop) {
   const krLinear::Point first = mesh.getVertices()[loop[0]].asPoint();
-  double area = 0, length = 0;
+  double area = 0, length = 0, reach = 0;
   for (std::size_t i = 0; i < loop.size(); ++i) {
     const krLinear::Point a = mesh.getVertices()[loop[i]].asPoint();
     const krLinear::Point b = mesh.getVertices()[loop[(i + 1) % loop.size()]].asPoint();
     area += cross(a - first, b - first).length();
     length += distance(a, b);
+    reach = std::max(reach, reachOf(a));
   }
-  return area <= kNarrow * reach * length;
+  return area <= lengths::kThinRest * reach * length;
 }
 
 // Makes it begin at a vertex from which new edges can go to all others. False if there is none.
@@ -93,10 +93,9 @@ void meshCloseTwists(CompactMesh& mesh, const MeshPieces& pieces) {
   const std::vector<int> sides = findTwistedSides(pieces);
   if (sides.empty()) return;
   const kr::Reference<MeshAdjTris> adjacency = SimpleMeshCache().getAdjTris(mesh);
-  const double reach = meshReach(mesh);
   std::vector<MeshTriangle> added;
   for (Loop& loop : findLoops(mesh, pieces, sides)) {
-    if (!isNarrow(mesh, loop, reach) || !findRoot(mesh, *adjacency, loop)) continue;
+    if (!isNarrow(mesh, loop) || !findRoot(mesh, *adjacency, loop)) continue;
     for (std::size_t i = 2; i < loop.size(); ++i)
       added.push_back({{loop[0], loop[i], loop[i - 1]}});
   }

@@ -22,6 +22,7 @@
 #include "geometry/mesh/elements/MeshCache.h"
 #include "geometry/mesh/elements/TriangleEdges.h"
 #include "geometry/mesh/repair/BodyCells.h"
+#include "geometry/mesh/repair/FloatLengths.h"
 #include "geometry/mesh/repair/FoundBodies.h"
 #include "geometry/mesh/repair/GrownPieces.h"
 #include "geometry/mesh/repair/MeshOrient.h"
@@ -74,9 +75,7 @@ void separateCorners(CompactMesh& mesh) {
 
 class Union {
  public:
-  explicit Union(CompactMesh& mesh)
-      : Union(mesh, GrownPieces(mesh, MeshPieces::ofRuns(mesh)), nullptr) {}
-  // Without an order: bodies count only within what hangs together.
+  // With those found, there is no order: bodies count only within what hangs together.
   Union(CompactMesh& mesh, GrownPieces pieces, const FoundBodies* found);
 
   bool unite();
@@ -95,6 +94,7 @@ class Union {
   bool findCells(int first, BodyCells& cells, std::vector<int>& cluster);
   void chooseIn(const std::vector<int>& cluster, BodyCells& cells);
   void chooseUncut();
+  void drop(int piece);
   BodyCells::Windings findWindings(const Point& p, int triangle) const;
 
   bool isBody(int triangle) const { return m_pieces[m_pieces.pieceOf(triangle)].isBody; }
@@ -117,7 +117,8 @@ class Union {
 };
 
 Union::Union(CompactMesh& mesh, GrownPieces pieces, const FoundBodies* found)
-    : m_mesh(mesh), m_pieces(std::move(pieces)), m_found(found), m_stays(m_pieces.size()) {
+    : m_mesh(mesh), m_pieces(std::move(pieces)), m_found(found) {
+  for (int i = 0; i < m_pieces.size(); ++i) m_stays.push_back(m_pieces[i].isScrap);
   m_pieces.grow(chooseShares());
 }
 
@@ -126,10 +127,9 @@ Union::Union(CompactMesh& mesh, GrownPieces pieces, const FoundBodies* found)
 // are the turns between body and tool at a place, however many bodies there are.
 std::vector<double> Union::chooseShares() const {
   const int n = m_pieces.size();
-  const double margin = 2e-6 * meshReach(m_pieces.surface());  // more than rounding
   std::vector<krLinear::Range3d> boxes(n);
   for (int i = 0; i < n; ++i)
-    if (m_pieces[i].isBody) boxes[i] = grown(m_pieces[i].box, margin);
+    if (m_pieces[i].isBody) boxes[i] = grown(m_pieces[i].box, lengths::kShort * m_pieces[i].reach);
   std::vector<std::vector<int>> earlier(n);  // at the same place, of the other kind
   forEachTouchingPair(boxes, [&](int i, int k) {
     if (m_pieces[i].isTool() != m_pieces[k].isTool()) earlier[k].push_back(i);
@@ -325,11 +325,14 @@ void Union::chooseUncut() {
     BodyCells cells(m_pieces);
     const int behind = cells.beside(0, i, 1), first = m_pieces[i].triangles[0];
     cells.placeFirst(findWindings(middleOf(m_pieces.surface().getTriangles()[first]), first));
-    if (!cells.isSolid(0) && cells.isSolid(behind)) continue;
-    for (const int t : m_pieces[i].triangles) {
-      m_parts.push_back({m_pieces.surface().getTriangles()[t], t});
-      m_isKept.push_back(false);
-    }
+    if (cells.isSolid(0) || !cells.isSolid(behind)) drop(i);
+  }
+}
+
+void Union::drop(int piece) {
+  for (const int t : m_pieces[piece].triangles) {
+    m_parts.push_back({m_pieces.surface().getTriangles()[t], t});
+    m_isKept.push_back(false);
   }
 }
 
@@ -381,6 +384,8 @@ bool Union::unite() {
   }
   chooseUncut();
   if (m_parts.empty()) return m_isSound;
+  for (int i = 0; i < m_pieces.size(); ++i)
+    if (m_pieces[i].isScrap) drop(i);
   replaceByParts(m_mesh, m_pieces, *m_lines, m_parts, m_isKept);
   if (!m_found) separateCorners(m_mesh), sortBySize(m_mesh);
   return m_isSound && m_mesh.getNumTriangles() > 0;
@@ -388,7 +393,12 @@ bool Union::unite() {
 
 }  // namespace
 
-bool meshUniteBodies(CompactMesh& mesh) { return Union(mesh).unite(); }
+bool meshUniteBodies(CompactMesh& mesh) {
+  const MeshPieces runs = MeshPieces::ofRuns(mesh);
+  GrownPieces pieces(mesh, runs);
+  pieces.findScraps(runs);
+  return Union(mesh, std::move(pieces), nullptr).unite();
+}
 
 bool meshUniteFoundBodies(CompactMesh& mesh) {
   constexpr int kMostRounds = 10;  // mostly two are enough

@@ -41,6 +41,16 @@ CompactMesh makeBalls(double distance, int numSegments, float secondRadius = 4) 
   return mesh;
 }
 
+void addBodies(CompactMesh& mesh, const CompactMesh& bodies) {
+  const int first = mesh.getNumVertices();
+  mesh.resizeVertexArray(first + bodies.getNumVertices());
+  std::copy_n(bodies.getVertices(), bodies.getNumVertices(), mesh.getVertices() + first);
+  for (int t = 0; t < bodies.getNumTriangles(); ++t) {
+    const MeshTriangle& c = bodies.getTriangles()[t];
+    addTriangles(mesh, {{{first + c[0], first + c[1], first + c[2]}}});
+  }
+}
+
 bool needsRepair(CompactMesh& mesh) {
   MeshRepair repair(mesh);
   repair.checkSelfIntersection(true);
@@ -296,14 +306,7 @@ TEST(MeshUnite, WhatWasThickenedStaysHollow) {
 // Nothing closes the sheet, so the bodies after it must be told apart without that.
 TEST(MeshUnite, BodiesMayFollowASheet) {
   CompactMesh mesh = makeStrips({{{9, 0}, {9, 1}}});
-  const CompactMesh boxes = makeBoxes({{{2, 2, 2}, {0, 0, 0}}, {{1, 1, 2}, {0, 0, 0}, 0, true}});
-  const int first = mesh.getNumVertices();
-  mesh.resizeVertexArray(first + boxes.getNumVertices());
-  std::copy_n(boxes.getVertices(), boxes.getNumVertices(), mesh.getVertices() + first);
-  for (int t = 0; t < boxes.getNumTriangles(); ++t) {
-    const MeshTriangle& c = boxes.getTriangles()[t];
-    addTriangles(mesh, {{{first + c[0], first + c[1], first + c[2]}}});
-  }
+  addBodies(mesh, makeBoxes({{{2, 2, 2}, {0, 0, 0}}, {{1, 1, 2}, {0, 0, 0}, 0, true}}));
   EXPECT_TRUE(meshUniteBodies(mesh));
   EXPECT_EQ(countHoles(mesh), 1);
   EXPECT_NEAR(areaOf(mesh), 2 + 24 - 2, 1e-4);
@@ -336,6 +339,73 @@ TEST(MeshUnite, ThinSheetMetalFarFromTheOriginIsUnited) {
   EXPECT_TRUE(meshUniteBodies(mesh));
   EXPECT_FALSE(needsRepair(mesh));
   EXPECT_GT(mesh.getNumTriangles(), 24);
+}
+
+// As on a building site. What stands beside them must not count for their size.
+TEST(MeshUnite, SmallBodiesFarFromTheOriginAreUnited) {
+  const struct {
+    const char* name;
+    std::vector<Box> boxes;
+    double volume;
+  } cases[] = {
+      {"bars that cross", {{{60, 30, 30}, {0, 0, 0}}, {{30, 60, 30}, {15, -15, 10}}}, 90000},
+      {"a hollow box with a rib through its walls",
+       {{{200, 200, 200}, {0, 0, 0}},
+        {{180, 180, 180}, {10, 10, 10}, 0, true},
+        {{20, 240, 20}, {90, -20, 90}}},
+       2256000},
+  };
+  for (const auto& [name, boxes, volume] : cases) {
+    for (const double far : {5e5, 2e6}) {
+      SCOPED_TRACE(testing::Message() << name << ' ' << far);
+      std::vector<Box> moved = boxes;
+      for (Box& box : moved) box.low.x += far;
+      moved.push_back({{100, 100, 3000}, {far + 1000, 0, 0}});
+      CompactMesh mesh = makeBoxes(moved), found = mesh;
+      EXPECT_TRUE(meshUniteBodies(mesh));
+      EXPECT_TRUE(repairAll(found));
+      for (const CompactMesh* united : {&mesh, &found}) {
+        EXPECT_EQ(countHoles(*united), 0);
+        EXPECT_NEAR(volumeOf(*united), 3e7 + volume, 0.02 * volume);
+      }
+    }
+  }
+}
+
+// Between walls that meet at a sharp edge, triangles close on each other.
+TEST(MeshUnite, WhatIsCutOneCallAfterTheOtherStaysClosed) {
+  CompactMesh mesh = makeBoxes({{{40, 30, 10}, {300, 0, 0}}});
+  for (const Box& slit : {Box{{0.6, 40, 12}, {-13.2, -356, 1}, 1.61, true},
+                          Box{{0.3, 40, 12}, {-321.9, -126, 6}, 2.84, true},
+                          Box{{0.3, 40, 12}, {203.5, -292, 3}, 0.95, true}}) {
+    addBodies(mesh, makeBoxes({slit}));
+    EXPECT_TRUE(meshUniteBodies(mesh));
+    EXPECT_EQ(countHoles(mesh), 0);
+  }
+}
+
+// Both faces beside the edge are fans from its end, so that a triangle of each is but a line, or
+// nearly where a file has rounded the corner.
+TEST(MeshUnite, BodiesWithACornerInTheMiddleOfAnEdgeStayClosed) {
+  const CompactMesh box = makeBoxes({{{10, 10, 10}, {0, 0, 0}}});
+  for (int side = 0; side < 3 * box.getNumTriangles(); ++side) {
+    for (const float beside : {0.f, 0.001f}) {
+      SCOPED_TRACE(testing::Message() << side << ' ' << beside);
+      CompactMesh mesh = box;
+      const MeshTriangle& triangle = box.getTriangles()[side / 3];
+      const int a = triangle[side % 3], b = triangle[(side + 1) % 3], middle = 8;
+      mesh.resizeVertexArray(middle + 1);
+      const MeshVertex &from = box.getVertices()[a], &to = box.getVertices()[b];
+      mesh.getVertices()[middle] = {(from.x + to.x) / 2 + beside, (from.y + to.y) / 2 + beside,
+                                    (from.z + to.z) / 2 + beside};
+      addTriangles(mesh, {{{a, b, middle}}, {{b, a, middle}}});
+      std::swap(mesh.getTriangles()[5], mesh.getTriangles()[12]);  // in its run
+      addBodies(mesh, makeBoxes({{{2, 2, 20}, {4, 4, -5}, 0, true}}));
+      EXPECT_TRUE(meshUniteBodies(mesh));
+      EXPECT_EQ(countHoles(mesh), 0);
+      EXPECT_NEAR(volumeOf(mesh), 960, 1e-3);
+    }
+  }
 }
 
 // Half way along the fin of a block its sides change places, so behind that it is inside out.

@@ -13,7 +13,7 @@
 #include "geometry/mesh/connectivity/MeshPlaces.h"
 #include "geometry/mesh/elements/JoinedSets.h"
 #include "geometry/mesh/elements/TriangleEdges.h"
-#include "geometry/mesh/repair/GrownPieces.h"
+#include "geometry/mesh/repair/FloatLengths.h"
 #include "geometry/mesh/repair/MeshDuplicates.h"
 #include "geometry/mesh/repair/MeshPieces.h"
 #include "krLinear/operations.h"
@@ -34,7 +34,7 @@ class WallFinder {
  private:
   using Sides = std::vector<int>;
   struct Room {
-    double volume = 0, area = 0;
+    double volume = 0, area = 0, reach = 0;
     double outwards = 0;    // the area of its shell that faces away from it, less what faces it
     bool hasBacks = false;  // of walls
   };
@@ -58,7 +58,6 @@ class WallFinder {
   const CompactMesh& m_mesh;
   const MeshPieces& m_pieces;
   const MeshPlaces m_places;
-  const double m_reach;
   const Array<int> m_next;    // triangles with the same vertices, of which the lowest counts
   std::vector<int> m_lowest;  // these
   std::vector<bool> m_isLowest;
@@ -70,7 +69,6 @@ WallFinder::WallFinder(const CompactMesh& mesh, const MeshPieces& pieces)
     : m_mesh(mesh),
       m_pieces(pieces),
       m_places(mesh),
-      m_reach(meshReach(mesh)),
       m_next(meshNextAlike(mesh)),
       m_isLowest(mesh.getNumTriangles()) {
   std::vector<bool> isSeen(mesh.getNumTriangles());
@@ -124,6 +122,10 @@ void WallFinder::measureRooms() {
     Room &before = roomAt(2 * t), &behind = roomAt(2 * t + 1);
     before.area += area, before.volume -= volume;
     behind.area += area, behind.volume += volume;
+    for (const int corner : {3 * t, 3 * t + 1, 3 * t + 2}) {
+      const double reach = reachOf(at(corner));
+      before.reach = std::max(before.reach, reach), behind.reach = std::max(behind.reach, reach);
+    }
   }
   for (const int t : m_lowest) {
     const bool isClosedBefore = isClosed(2 * t), isClosedBehind = isClosed(2 * t + 1);
@@ -135,9 +137,8 @@ void WallFinder::measureRooms() {
 
 // Not around all that hangs together, nor between triangles that lie on each other.
 bool WallFinder::isClosed(int face) {
-  constexpr double kThin = 1.5e-6;  // as for bodies that are united
   const Room& room = roomAt(face);
-  return room.volume > kThin * m_reach * room.area;
+  return room.volume > lengths::kThinBody * room.reach * room.area;
 }
 
 // Walls may be wound either way, so the shell tells. Where only walls are around, all of them face

@@ -16,6 +16,7 @@
 #include "geometry/mesh/elements/MeshInterpolate.h"
 #include "geometry/mesh/elements/MeshNormalize.h"
 #include "geometry/mesh/elements/TriangleEdges.h"
+#include "geometry/mesh/repair/FloatLengths.h"
 #include "geometry/mesh/repair/GrownPieces.h"
 #include "geometry/space/TouchingBoxes.h"
 #include "krGeom/TopoMesh.h"
@@ -35,8 +36,7 @@ class Replacement {
         m_pieces(pieces),
         m_surface(pieces.surface()),
         m_lines(lines),
-        m_parts(parts),
-        m_reach(meshReach(m_surface)) {}
+        m_parts(parts) {}
 
   void findRegion(const std::vector<bool>& isKept);
   void findPlaces();
@@ -61,11 +61,11 @@ class Replacement {
   Point findPlace(const CrossingLines::Way& way) const;
   void takeAwayFolds();
   bool isOfBody(int triangle) const { return m_pieces[m_pieces.pieceOf(triangle)].isBody; }
-  bool areSides(int t, int u, const MeshTriangle& points) const;
+  double reachAt(int triangle) const { return m_pieces[m_pieces.pieceOf(triangle)].reach; }
   std::vector<Twins> findTwins() const;
   void pairRest(std::vector<int> sides, std::vector<Twins>& twins) const;
   void pairByAngle(const std::vector<int>& sides, std::vector<Twins>& twins) const;
-  double thicknessOf(const Point& a, const Point& b, const Point& c) const;
+  double thicknessOf(int triangle, const Point& a, const Point& b, const Point& c) const;
   int pointAt(int side) const { return m_corners[side / 3][side % 3]; }
   bool isInner(TopoMeshVertex v) const;
   bool contractShort(TopoMeshFace face);
@@ -81,10 +81,8 @@ class Replacement {
   const CompactMesh& m_surface;
   const CrossingLines& m_lines;
   const std::vector<TrianglePart>& m_parts;
-  const double m_reach;
-  const double m_short = 2e-6 * m_reach;  // some steps of a float
-  BitVector m_isBesideCut;                // vertices of cut triangles
-  BitVector m_isGone;                     // triangles of the mesh
+  BitVector m_isBesideCut;  // vertices of cut triangles
+  BitVector m_isGone;       // triangles of the mesh
   std::vector<bool> m_isInRegion;
   std::vector<Point> m_places;          // of the points
   std::vector<MeshTriangle> m_corners;  // of the parts, once what was short has gone
@@ -116,21 +114,20 @@ void Replacement::findRegion(const std::vector<bool>& isKept) {
 // Takes back by how much the pieces had grown: new points go to where their way passes the triangle
 // as it was. Where it runs along that, it does so far away or nowhere, and the share stays.
 Point Replacement::findPlace(const CrossingLines::Way& way) const {
-  const double kFar = 1e-5 * m_reach;  // some times the way that pieces grow
   const Point from = m_places[way.from];
   const Vector along = m_places[way.to] - from;
   const MeshTriangle& corners = m_surface.getTriangles()[way.triangle];
   const auto at = [&](int i) { return m_surface.getVertices()[corners[i]].asPoint(); };
   const Vector normal = cross(at(1) - at(0), at(2) - at(0));
   const double share = std::clamp(((at(0) - from) * normal) / (along * normal), 0., 1.);
-  const bool isNear = std::abs(share - way.share) * along.length() < kFar;
+  const bool isNear =
+      std::abs(share - way.share) * along.length() < lengths::kNarrow * reachAt(way.triangle);
   return from + along * (isNear ? share : way.share);
 }
 
 // A coordinate that is hardly another one than that of a vertex becomes the same, so that flat
 // sides stay flat.
 void Replacement::findPlaces() {
-  const double kSame = 1.2e-7 * m_reach;  // a few steps of a float
   for (int v = 0; v < m_surface.getNumVertices(); ++v)
     m_places.push_back(m_surface.getVertices()[v].asPoint());
   for (int point = m_surface.getNumVertices(); point < m_lines.numPoints(); ++point)
@@ -143,8 +140,9 @@ void Replacement::findPlaces() {
     std::ranges::sort(known);
     for (int point = m_surface.getNumVertices(); point < m_lines.numPoints(); ++point) {
       double& x = m_places[point][axis];
-      const auto next = std::ranges::lower_bound(known, x - kSame);
-      x = next != known.end() && *next <= x + kSame ? *next : float(x);
+      const double same = lengths::kSame * reachAt(m_lines.way(point).triangle);
+      const auto next = std::ranges::lower_bound(known, x - same);
+      x = next != known.end() && *next <= x + same ? *next : float(x);
     }
   }
 }
@@ -153,17 +151,20 @@ void Replacement::findPlaces() {
 // not. A vertex that the mesh had goes only into another one at its place.
 void Replacement::joinPoints() {
   std::vector<krLinear::Range3d> boxes(m_places.size());
+  std::vector<double> shortest(m_places.size());
   for (std::size_t part = 0; part < m_parts.size(); ++part) {
     if (!m_isInRegion[part] || !isOfBody(m_parts[part].triangle)) continue;
-    for (const int point : m_parts[part].corners.vertices) boxes[point].set(m_places[point]);
+    for (const int point : m_parts[part].corners.vertices) {
+      shortest[point] = lengths::kShort * reachAt(m_parts[part].triangle);
+      boxes[point] = grown(krLinear::Range3d(m_places[point]), shortest[point] / 2);
+    }
   }
-  for (krLinear::Range3d& box : boxes) box = grown(box, m_short / 2);
   JoinedSets points;  // named by a vertex that the mesh had, if there is one
   forEachTouchingPair(boxes, [&](int i, int k) {
     const auto [stays, goes] = std::minmax({points.find(i), points.find(k)});
     const double length2 = distance2(m_places[stays], m_places[goes]);
     const bool canGo = m_lines.isNew(goes) || (length2 == 0 && m_isBesideCut.isBitSet(goes));
-    if (canGo && length2 <= m_short * m_short) points.join(stays, goes);
+    if (canGo && length2 <= shortest[i] * shortest[i]) points.join(stays, goes);
   });
   for (std::size_t part = 0; part < m_parts.size(); ++part) {
     MeshTriangle& corners = m_corners.emplace_back(m_parts[part].corners);
@@ -172,13 +173,6 @@ void Replacement::joinPoints() {
     if (repeatsVertex(corners)) m_isInRegion[part] = false;
   }
   takeAwayFolds();
-}
-
-// Whether parts of the two that have closed on each other show both sides of one piece, which has
-// no thickness there by itself.
-bool Replacement::areSides(int t, int u, const MeshTriangle& points) const {
-  return t != u && m_pieces.pieceOf(t) == m_pieces.pieceOf(u) &&
-         thicknessOf(m_places[points[0]], m_places[points[1]], m_places[points[2]]) > 0;
 }
 
 // Parts that have closed on each other.
@@ -194,8 +188,7 @@ void Replacement::takeAwayFolds() {
   for (std::size_t i = 1; i < sorted.size(); ++i) {
     const int part = sorted[i - 1][3], other = sorted[i][3];
     const MeshTriangle &a = m_corners[part], &b = m_corners[other];
-    if (!m_isInRegion[part] || !haveSameVertices(a, b) || findDirectedEdge(b, a[1], a[0]) < 0 ||
-        areSides(m_parts[part].triangle, m_parts[other].triangle, a))
+    if (!m_isInRegion[part] || !haveSameVertices(a, b) || findDirectedEdge(b, a[1], a[0]) < 0)
       continue;
     m_isInRegion[part] = m_isInRegion[other] = false;
   }
@@ -239,7 +232,8 @@ void Replacement::pairRest(std::vector<int> sides, std::vector<Twins>& twins) co
   if (sides.size() > 2) {
     const auto isFlat = [this](int side) {
       const MeshTriangle& c = m_corners[side / 3];
-      return thicknessOf(m_places[c[0]], m_places[c[1]], m_places[c[2]]) == 0;
+      return thicknessOf(m_parts[side / 3].triangle, m_places[c[0]], m_places[c[1]],
+                         m_places[c[2]]) == 0;
     };
     const auto flat = std::ranges::stable_partition(sides, std::not_fn(isFlat));
     const auto numForward =
@@ -308,10 +302,11 @@ void Replacement::tidy() {
 
 // A vertex that the mesh had goes only into another one at its place.
 bool Replacement::contractShort(TopoMeshFace face) {
+  const double shortest = lengths::kShort * reachAt(m_ownerOf[face.hash()]);
   const auto isNew = [&](TopoMeshVertex v) { return m_lines.isNew(m_pointOf[v.hash()]); };
   for (const TopoMeshEdge edge : {face.edge(), face.edge().next(), face.edge().prev()}) {
     const double length2 = edge.vector().length2();
-    if (length2 > m_short * m_short) continue;
+    if (length2 > shortest * shortest) continue;
     for (const TopoMeshEdge e : {edge, edge.twin()}) {
       if (!e) continue;
       const TopoMeshVertex from = e.firstVertex(), to = e.secondVertex();
@@ -328,12 +323,13 @@ bool Replacement::isInner(TopoMeshVertex v) const {
   return m_lines.isNew(point) || m_isBesideCut.isBitSet(point);
 }
 
-// Of a triangle, or 0 if floats can hardly tell it.
-double Replacement::thicknessOf(const Point& a, const Point& b, const Point& c) const {
-  const double kThin = 7e-7 * m_reach;  // less than m_short
+// Of a part of the triangle, or 0 if floats can hardly tell it.
+double Replacement::thicknessOf(int triangle, const Point& a, const Point& b,
+                                const Point& c) const {
+  const double thin = lengths::kThinTriangle * reachAt(triangle);
   const double longest2 = std::max({distance2(a, b), distance2(b, c), distance2(c, a)});
   const double twiceArea = cross(b - a, c - a).length();
-  return twiceArea > kThin * std::sqrt(longest2) ? twiceArea / std::sqrt(longest2) : 0;
+  return twiceArea > thin * std::sqrt(longest2) ? twiceArea / std::sqrt(longest2) : 0;
 }
 
 // Of a thin triangle, if that makes the thinner of the two at that edge thicker, or else the edge
@@ -347,10 +343,14 @@ bool Replacement::swapLongest(TopoMeshFace face) {
   const Point a = longest.firstVertex().point(), b = longest.secondVertex().point();
   const TopoMeshVertex top = longest.prev().firstVertex(), bottom = twin.prev().firstVertex();
   const Point c = top.point(), d = bottom.point();
-  if (thicknessOf(a, b, c) > 0) return false;
+  const int triangle = m_ownerOf[face.hash()];
+  const auto thickness = [&](const Point& a, const Point& b, const Point& c) {
+    return thicknessOf(triangle, a, b, c);
+  };
+  if (thickness(a, b, c) > 0) return false;
   if (!isInner(top) && !isInner(bottom)) return false;
-  const double before = std::min(thicknessOf(a, b, c), thicknessOf(a, b, d));
-  const double after = std::min(thicknessOf(c, d, a), thicknessOf(c, d, b));
+  const double before = std::min(thickness(a, b, c), thickness(a, b, d));
+  const double after = std::min(thickness(c, d, a), thickness(c, d, b));
   if (after < before || (after == before && distance(c, d) >= distance(a, b))) return false;
   const int owner = m_ownerOf[twin.face().hash()];
   if (!m_topo.swapEdge(longest)) return false;
@@ -358,13 +358,11 @@ bool Replacement::swapLongest(TopoMeshFace face) {
   return true;
 }
 
-// What is left without a thickness between several bodies, or is but a line: closed, so nothing
-// else hangs on it.
+// What is left of bodies without a thickness: closed, so nothing else hangs on it.
 std::vector<bool> Replacement::findSkins() const {
-  const double kThin = 1e-6 * m_reach;  // less than that of any body
   struct Piece {
     double area = 0, volume = 0;
-    bool isClosed = true, isOfSeveral = false;
+    bool isClosed = true;
   };
   std::vector<Piece> pieces(m_ownerOf.size());
   JoinedSets joined;  // faces
@@ -373,36 +371,37 @@ std::vector<bool> Replacement::findSkins() const {
       if (edge.twin()) joined.join(int(face.hash()), int(edge.twin().face().hash()));
   }
   for (TopoMeshFace face = m_topo.firstFace(); face; face = face.next()) {
-    const int first = joined.find(int(face.hash())), owner = m_ownerOf[face.hash()];
-    Piece& piece = pieces[first];
-    if (m_pieces.pieceOf(owner) != m_pieces.pieceOf(m_ownerOf[first])) piece.isOfSeveral = true;
+    Piece& piece = pieces[joined.find(int(face.hash()))];
     const TopoMeshEdge edge = face.edge();
     const Vector area = cross(edge.vector(), edge.next().vector()) / 2;
     piece.area += area.length();
     piece.volume += (edge.firstVertex().point() - m_places[0]) * area / 3;
     piece.isClosed = piece.isClosed && edge.twin() && edge.next().twin() && edge.prev().twin() &&
-                     isOfBody(owner);
+                     isOfBody(m_ownerOf[face.hash()]);
   }
   std::vector<bool> isSkin;
   for (int face = 0; face < int(pieces.size()); ++face) {
     const Piece& piece = pieces[joined.find(face)];
-    const double leastArea = kThin * m_reach;  // of more than a line
-    isSkin.push_back(piece.isClosed && (piece.isOfSeveral || piece.area <= leastArea) &&
-                     std::abs(piece.volume) <= kThin * std::max(piece.area, leastArea));
+    const double thin = lengths::kThinRest * reachAt(m_ownerOf[face]);
+    isSkin.push_back(piece.isClosed && std::abs(piece.volume) <= thin * piece.area);
   }
   return isSkin;
 }
 
 // Sorted by their vertices, then by their owners. Where what was short has gone, two triangles may
-// have closed on each other: without them, those beside them meet. The two sides of a leaf stay.
+// have closed on each other: without them, those beside them meet. The two sides of a leaf stay,
+// which is a sheet.
 std::vector<Replacement::Corner> Replacement::findCorners() const {
   const auto ownerOf = [this](TopoMeshEdge edge) { return m_ownerOf[edge.face().hash()]; };
-  const auto pointAt = [this](TopoMeshEdge edge) { return m_pointOf[edge.firstVertex().hash()]; };
+  const auto areSides = [&](TopoMeshEdge edge) {
+    const int t = ownerOf(edge), u = ownerOf(edge.twin());
+    return !isOfBody(t) && t != u && m_pieces.pieceOf(t) == m_pieces.pieceOf(u) &&
+           thicknessOf(t, edge.firstVertex().point(), edge.secondVertex().point(),
+                       edge.prev().firstVertex().point()) > 0;
+  };
   const auto isClosed = [&](TopoMeshEdge edge) {
     const TopoMeshEdge twin = edge.twin();
-    return twin && twin.prev().firstVertex() == edge.prev().firstVertex() &&
-           !areSides(ownerOf(edge), ownerOf(twin),
-                     {{pointAt(edge), pointAt(edge.next()), pointAt(edge.prev())}});
+    return twin && twin.prev().firstVertex() == edge.prev().firstVertex() && !areSides(edge);
   };
   const std::vector<bool> isSkin = findSkins();
   std::vector<Corner> corners;

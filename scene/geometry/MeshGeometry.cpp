@@ -71,6 +71,7 @@ void MeshGeometry::setState(State state) {
 
 void MeshGeometry::requestRecompile() {
   if (getState() != kUncompiled) setState(kNeedsRecompile);
+  dirtyBoundingBox(true, false);  // also if the state was the same before
   setAllDirty(true);
 }
 

@@ -52,5 +52,21 @@ TEST(MeshGeometry, NewDataReachesTheBoxesAbove) {
   EXPECT_EQ(root->updateBoundingBox(true).max.x, 4);
 }
 
+// Whether it was never built, or waits to be built again.
+TEST(MeshGeometry, EachEditInPlaceReachesTheBoxesAbove) {
+  for (const auto state : {MeshGeometry::kUncompiled, MeshGeometry::kCompiled}) {
+    const auto rope = makeMesh(1);
+    const auto root = groupOf({rope});
+    rope->setState(state);
+    for (const double sag : {2, 3, 4}) {
+      const double corners[] = {0, 0, 0, 1, 0, 0, 1, 1, -sag};
+      rope->getGeometryData()->updateMesh(corners, 3);
+      rope->getGeometryData()->setLoadState(GeometryData::kLoaded);
+      rope->requestRecompile();
+      EXPECT_EQ(root->updateBoundingBox(false).min.z, -sag) << state;
+    }
+  }
+}
+
 }  // namespace
 }  // namespace krScene::test

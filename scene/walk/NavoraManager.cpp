@@ -61,21 +61,23 @@ bool NavoraManager::createNavigationMesh() {
   LumivistInputProducer producer;
   for (const kr::Reference<Node>& node : std::exchange(m_geometry, {})) producer.addNode(node);
 
-  const IString path = pathDataFile();
   Navo::PathData data;
   Navo::Status status = Navo::generate(producer, sConfig, kCoordinates, data);
-  if (status == Navo::kSuccess) status = data.write(path);
-  if (status == Navo::kSuccess) return loadNavigationMesh(path);
+  if (status == Navo::kSuccess) status = data.write(pathDataFile());
+  if (status == Navo::kSuccess) return finishLoad(status, data);
   m_statusMessage.format(u"Mesh generation failed. Status = %d", static_cast<int>(status));
   return false;
 }
 
 bool NavoraManager::loadNavigationMesh(const IString& path) {
   clearPathData();
-  m_loadWasTried = true;
   Navo::PathData data;
+  return finishLoad(data.read(path), data);
+}
+
+bool NavoraManager::finishLoad(Navo::Status status, const Navo::PathData& data) {
+  m_loadWasTried = true;
   auto mesh = std::make_unique<Navo::NavMesh>(kCoordinates);
-  Navo::Status status = data.read(path);
   if (status == Navo::kSuccess) status = mesh->build(data);
   if (status != Navo::kSuccess) {
     m_statusMessage.format(u"Path data load failed. Status = %d", static_cast<int>(status));

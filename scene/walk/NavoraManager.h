@@ -17,7 +17,7 @@ namespace krScene {
 // degrees. With his radius of 0.2 m he needs passages 0.55 m wide; 0.75 m if the ground and the
 // floors above it add up to over some 10,000 square metres, and 0.9 m from some 40,000 on. They
 // have to be up to 0.1 m higher than he is. What lies more than 8 km from the origin is left out,
-// so bring scenes in national coordinates near it.
+// so bring scenes in national coordinates near it. Buildings over 400 m high are refused.
 //
 // A surface counts if it hangs together over at least 10 square metres. Elsewhere the walker is
 // free and goes through walls, so let small rooms have open doors, with steps down to the ground.
@@ -32,8 +32,9 @@ class NavoraManager : public krSupport::Singleton<NavoraManager> {
   void setRadius(float radius);
 
   void addGeometry(Node* node);  // where it is drawn; for the next creation only
-  // Both begin with clearPathData and leave their outcome in the status message. The first writes
-  // "LumivistSector.PathData" into the working directory; without geometry it says nothing.
+  // Both begin with clearPathData and leave their outcome in the status message. The first also
+  // writes "LumivistSector.PathData" into the working directory, over that of any other program
+  // there; without geometry it says nothing.
   bool createNavigationMesh();
   bool loadNavigationMesh(const IString& path);
   void clearPathData();
@@ -75,6 +76,7 @@ class NavoraManager : public krSupport::Singleton<NavoraManager> {
   NavoraManager();
   ~NavoraManager();
 
+  bool finishLoad(Navo::Status status, const Navo::PathData& data);
   void display(Display& display, bool show);
   krLinear::Vector wayDownToFloor(const Point& eye) const;
 

@@ -1,4 +1,5 @@
 #include <gmock/gmock.h>
+#include <unistd.h>
 
 #include "Navo/TestScene.h"
 #include "krOS/TestFolder.h"
@@ -95,6 +96,15 @@ TEST_F(NavoraManagerTest, AWalkerIsStoppedByWallsAndClimbsAStairAlsoAfterLoading
   }
   place({-500, -300, 900});
   EXPECT_NEAR(walk({1200, 0, 0}).x, 700, 1e-6) << "flying";
+}
+
+// Another program may put its own file there at any time. Of this one nothing is ever left.
+TEST_F(NavoraManagerTest, ANewWalkDoesNotComeFromTheSharedFile) {
+  const krString::CString file = m_folder.path(u"LumivistSector.PathData").asUTF8();
+  ASSERT_EQ(symlink("/dev/null", file.asChar()), 0);
+  ASSERT_TRUE(create());
+  place({-500, -300, 170});
+  EXPECT_NEAR(walk({1200, 0, 0}).x, 270, 15);
 }
 
 TEST_F(NavoraManagerTest, FailuresLeaveNoSurfaceAndSayWhy) {

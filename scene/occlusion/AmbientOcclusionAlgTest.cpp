@@ -3,6 +3,7 @@
 #include "scene/assets/NacreneParameterGroup.h"
 #include "scene/lod/TestLevels.h"
 #include "scene/occlusion/AmbientOcclusionAlg.h"
+#include "scene/occlusion/OcclusionFiles.h"
 #include "support/application/LocalizedStrings.h"
 #include "support/images/TiffFile.h"
 
@@ -301,6 +302,12 @@ TEST(AmbientOcclusionAlg, TheDropoffDistanceHoldsBeforeAnythingWasDrawn) {
   bake.alg.setDropoffDistance(90);
   EXPECT_EQ(bake.run(), 1);
   bake.alg.setDropoffDistance(FLT_MAX);
+}
+
+TEST(AmbientOcclusionAlg, ProgramsThatBakeInOneFolderGetDifferentFiles) {
+  const WorkingFolder folder;
+  std::atomic<int> ours = 1, theirs = 1;
+  EXPECT_NE(unusedOcclusionFile("AO", ours, ".tiff"), unusedOcclusionFile("AO", theirs, ".tiff"));
 }
 
 TEST(AmbientOcclusionAlg, CancellingLeavesTheSceneAsItWas) {

@@ -1,6 +1,11 @@
 #include "scene/occlusion/OcclusionFiles.h"
 
+#include <fcntl.h>
+
+#include <cerrno>
+
 #include "krOS/File.h"
+#include "krOS/descriptor.h"
 #include "support/application/ApplicationSettings.h"
 #include "support/images/TiffFile.h"
 
@@ -16,6 +21,12 @@ bool exists(const IString& path) {
   return status.exists();
 }
 
+// Makes the file, so that no other program that bakes there gets its name, too. False only if it is
+// there already: what else is wrong with the folder is found by whoever writes.
+bool reserve(const IString& path) {
+  return krOS::Descriptor(path, O_WRONLY | O_CREAT | O_EXCL) || errno != EEXIST;
+}
+
 // A domain without extent has all its points at the start of the tile.
 float inverseOf(double extent) { return float(extent) > 0 ? 1 / float(extent) : 0; }
 
@@ -27,7 +38,7 @@ IString unusedOcclusionFile(const char* prefix, std::atomic<int>& counter, const
     IString name;
     name.format("%s-%04d%s", prefix, counter++, suffix);
     const IString path = krOS::Filename::join(settings.getWorkingDirectory(), name);
-    if (!exists(path) && !exists(krOS::Filename::join(settings.getCompanionDirectory(), name)))
+    if (!exists(krOS::Filename::join(settings.getCompanionDirectory(), name)) && reserve(path))
       return path;
   }
 }

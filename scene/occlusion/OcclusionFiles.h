@@ -13,7 +13,7 @@ namespace krScene {
 inline constexpr int kAtlasFilterSize = 3;
 
 // A path in the working directory, such as "AO-0007.tiff", whose name is in use neither there nor
-// in the companion directory. The counter ends behind its number.
+// in the companion directory. An empty file keeps it. The counter ends behind its number.
 krString::IString unusedOcclusionFile(const char* prefix, std::atomic<int>& counter,
                                       const char* suffix);
 

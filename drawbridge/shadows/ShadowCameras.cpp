@@ -15,7 +15,6 @@ using krScene::Light;
 using QVR::Utilities::ShadowHelper;
 using QVR::Utilities::ViewHelper;
 
-constexpr float kLeastNear = 0.01f;
 constexpr float kWidestView = 3;  // radians; a projection can't span half a turn
 constexpr float kViewMargin = 1.05f;
 constexpr float kLeastScale = 0.25f;  // of the casters' picture, however soft the shadow is
@@ -183,7 +182,7 @@ void NativeShadowCaster::computeELGS_FovNearFar(float& fov, float& near, float& 
     eye = centre + toFloats(light->getLightDirection()) * (2 * radius);
   const float toCentre = std::max(distance(centre, eye), 2 * radius);
 
-  near = std::max(toCentre - radius, kLeastNear);
+  near = toCentre - radius;  // at least another radius
   far = distance(toFloats(receivers.Center()), eye) + float(receivers.mRadius);
   if (far <= near) far = near * 1.01f;
   const float halfWidth =

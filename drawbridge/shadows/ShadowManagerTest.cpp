@@ -281,6 +281,37 @@ TEST_F(Shadows, OfTheEnvironmentLight) {
   EXPECT_EQ(caster->getELGS_ReceiverWorld()->Count(), 2);
 }
 
+// Such as that of a part of 5 mm in metres.
+TEST_F(Shadows, OfTheEnvironmentLightAreTheSameInAnyUnit) {
+  light->setProperty(Node::kEnvironment, true);
+  const auto drawIn = [&](double unit) {
+    const auto scaled = [&](const Block& model, const char16_t* id) {
+      krSupport::BoundingBox box(model.range());
+      const kr::Reference<Block> copy(new Block(box *= krLinear::AffineMatrix(unit), id));
+      copy->setProperty(Node::kEnvironment, &model == ground.get());
+      copy->mirror(*worlds, meter);
+      return copy;
+    };
+    const auto part = scaled(*block, u"part"), floor = scaled(*ground, u"floor");
+    camera->ViewMatrix(new SharedMatrix(ADevMatrix(
+        mat4<float>{{1, 0, 0, 0, 0, 1, 0, 0, 0, 0, -1, 0, 0, 0, float(500 * unit), 1}})));
+    camera->ProjMatrix(new SharedMatrix(ADevMatrix::ComputeOrthoProjection(
+        float(2 * kHalfWidth * unit), float(2 * kHalfWidth * unit), float(unit), float(1000 * unit),
+        true)));
+    light->setLightPosition(Point(60 * unit, 20 * unit, 230 * unit));
+    const auto caster = addCaster(ShadowCaster::kShadowTypeELGS, u"part");
+    caster->resetReceiverNodes();
+    caster->addReceiverNode(u"floor");
+    carrier->Shadower(nullptr);
+    const std::vector<Color> pixels = draw(*floor, *caster);
+    light->removeShadowCaster(caster);
+    return pixels;
+  };
+  const std::vector<Color> large = drawIn(1), small = drawIn(5e-5);
+  EXPECT_LT(std::ranges::min(large, {}, &Color::x).x, 0.1f);
+  for (int i = 0; i < kPixels * kPixels; ++i) ASSERT_NEAR(large[i].x, small[i].x, 0.02f) << i;
+}
+
 // Across it, no place is lighter than one before it and one behind it.
 TEST_F(Shadows, OfAThinBarHaveNoStreaks) {
   light->setProperty(Node::kEnvironment, true);

@@ -9,6 +9,7 @@
 #include "QVR/Cuts.h"
 #include "platform/graphics/fragments/Inputs.h"
 #include "platform/graphics/library/Builder.h"
+#include "platform/graphics/library/JoinLines.h"
 #include "platform/graphics/library/Library.h"
 #include "platform/graphics/scripts/NativePass.h"
 
@@ -285,46 +286,6 @@ mat4<float> toClipOf(const IRenderCamera& camera) {
   return camera.ViewMatrix()->mMatrix.mMatrix * camera.ProjMatrix()->mMatrix.mMatrix;
 }
 
-// Joins lines that go on from one to the next, so that a stroke runs on.
-using Polyline = std::vector<vec2<float>>;
-std::vector<Polyline> join(const std::vector<vec2<float>>& ends) {
-  const auto key = [](const vec2<float>& p) {
-    return std::pair(std::lround(p.x * 4), std::lround(p.y * 4));
-  };
-  std::multimap<std::pair<long, long>, int> at;  // ends by their place: 2 x line + side
-  for (int i = 0; i < int(ends.size()); ++i) at.emplace(key(ends[i]), i);
-  std::vector<bool> used(ends.size() / 2);
-  std::vector<Polyline> all;
-  for (std::size_t first = 0; first < used.size(); ++first) {
-    if (used[first]) continue;
-    used[first] = true;
-    Polyline line{ends[2 * first], ends[2 * first + 1]};
-    for (const bool backwards : {false, true}) {
-      if (backwards) std::reverse(line.begin(), line.end());
-      for (bool goesOn = true; goesOn;) {
-        goesOn = false;
-        const vec2<float> end = line.back(), way = end - line[line.size() - 2];
-        float best = 0.7f * std::sqrt(dot(way, way));  // at most 45 degrees
-        int next = -1;
-        const auto [begin, finish] = at.equal_range(key(end));
-        for (auto candidate = begin; candidate != finish; ++candidate) {
-          if (used[candidate->second / 2]) continue;
-          const vec2<float> step = ends[candidate->second ^ 1] - ends[candidate->second];
-          const float size = std::sqrt(dot(step, step));
-          const float along = size > 0 ? dot(step, way) / size : 0;
-          if (along > best) best = along, next = candidate->second;
-        }
-        if (next < 0) continue;
-        used[next / 2] = true;
-        line.push_back(ends[next ^ 1]);
-        goesOn = true;
-      }
-    }
-    all.push_back(std::move(line));
-  }
-  return all;
-}
-
 // Draws the visible lines of a world's nodes as strokes over a picture.
 class StrokePass : public NativePass {
  public:
@@ -363,14 +324,15 @@ class StrokePass : public NativePass {
         const vec4<float> b =
             vec4<float>{points[i + 1].x, points[i + 1].y, points[i + 1].z, 1} * toClip;
         if (!(a.w > 0 && b.w > 0)) continue;
-        ends.push_back({a.x / a.w * half.x, a.y / a.w * half.y});
-        ends.push_back({b.x / b.w * half.x, b.y / b.w * half.y});
+        const vec2<float> from{a.x / a.w * half.x, a.y / a.w * half.y};
+        const vec2<float> to{b.x / b.w * half.x, b.y / b.w * half.y};
+        if (distance(from, to) > 0) ends.insert(ends.end(), {from, to});
       }
     });
     AVirtualDevice& device = *context.VirtualDevice();
     device.SetTargets(1, &target, nullptr);
     device.Viewport(Viewport());
-    Draw(context, join(ends), *style, view);
+    Draw(context, joinLines(ends), *style, view);
     return true;
   }
 

@@ -169,6 +169,25 @@ TEST(ConstrainedDelaunay, ALongOutlineWithATolerance) {
   EXPECT_NEAR(area(*report.getMesh()), 3 * M_PI, 1e-6);
 }
 
+// Beside the largest ones all others lie within the tolerance of a way.
+TEST(ConstrainedDelaunay, CoordinatesOfAllSizes) {
+  std::mt19937 random(1);
+  const auto coordinate = [&] { return std::ldexp(random() % 1000, int(random() % 200) - 100); };
+  int numDone = 0;
+  for (int round = 0; round < 500; ++round) {
+    Points points;
+    Ints loop;
+    for (int i = 0; i < 50; ++i) {
+      const double x = coordinate();
+      points.append({x, coordinate()});
+      loop.append(int(random() % 50));
+    }
+    CDTReport report;
+    numDone += triangulateConstrainedDelaunay(points, loop, {50}, {}, {}, report);
+  }
+  EXPECT_GT(numDone, 100);
+}
+
 TEST(ConstrainedDelaunay, BadInput) {
   const Points points = squares({{0, 1}});
   const struct {

@@ -182,6 +182,7 @@ int PlaneTriangulation::findNear(const Point2& p, int triangle) {
 }
 
 int PlaneTriangulation::insert(const Point2& p, int near, int reserved, int age) {
+  if (!std::isfinite(p.x) || !std::isfinite(p.y)) return -1;  // it would lie beyond no side
   int onEdge;
   const int t = locate(p, near, onEdge);
   if (t < 0 || (onEdge >= 0 && twin(onEdge) < 0)) return -1;
@@ -288,12 +289,17 @@ int PlaneTriangulation::connect(int from, int to, int& blocking) {
 }
 
 // Sloan's way: flips the edges in between, each as soon as its triangles form a convex quadrangle,
-// until none is left.
+// until none is left. Where a vertex was reached that lies beside the way, within the tolerance,
+// the last ones may flip to and fro instead.
 bool PlaneTriangulation::clearWay(int from, int to) {
+  constexpr int kMostTurns = 100;  // for each edge left; after two there have always been fewer
   const auto sideOf = [&](int v) { return side(from, to, m_points[v]); };
   m_changed.clear();
-  int stuck = 0;  // edges in a row that could not be flipped
+  int fewest = m_crossing.size(), since = 0;
   for (int i = 0; i < m_crossing.size(); ++i) {
+    const int left = m_crossing.size() - i;
+    if (left < fewest) fewest = left, since = i;
+    if (i - since > kMostTurns * left) return false;
     const Pair pair = m_crossing[i];
     if (!(sideOf(pair.from) < 0 && sideOf(pair.to) > 0)) {
       m_changed.append(pair);
@@ -305,9 +311,7 @@ bool PlaneTriangulation::clearWay(int from, int to) {
         side(behind, ahead, m_points[pair.to]) > 0) {
       flip(e);
       m_crossing.append(sideOf(behind) < 0 ? Pair{behind, ahead} : Pair{ahead, behind});
-      stuck = 0;
     } else {
-      if (++stuck >= m_crossing.size() - i) return false;
       m_crossing.append(pair);
     }
   }

@@ -94,7 +94,8 @@ TEST(PlaneTriangulation, Points) {
       EXPECT_GE(other.findEdge(toOther[t.start(e)], toOther[t.end(e)]), 0);
     }
   }
-  EXPECT_EQ(PlaneTriangulation(kBounds).insert({1e9, 0}, 0), -1);
+  for (const Point2& p : {Point2(1e9, 0), Point2(NAN, 0), Point2(0, INFINITY)})
+    EXPECT_EQ(PlaneTriangulation(kBounds).insert(p, 0), -1);
 }
 
 TEST(PlaneTriangulation, PointsWithinATolerance) {

@@ -18,6 +18,20 @@ using Point = MeshCurveTopology::Point;
 using Curve = MeshCurveTopology::Curve;
 using Curves = MeshCurveTopology::Curves;
 
+// Places are rounded by less than this, and crossings are looked for as far beyond the ends of
+// segments. With a smaller tolerance they would be found beside themselves again and again.
+double leastTolerance(const krLinear::Point& place) {
+  return krLinear::epsilonTol * place.asVector().length();
+}
+
+double leastTolerance(const Curves& curves) {
+  double least = 0;
+  for (const Curve& curve : curves) {
+    for (const Point& p : curve) least = std::max(least, leastTolerance(p->position()));
+  }
+  return least;
+}
+
 bool isClose(const Point& a, const Point& b, double tolerance) {
   return krLinear::equivalent(a->position(), b->position(), tolerance);
 }
@@ -233,7 +247,7 @@ TopoMeshEdge findEdgeAlong(const TopoMeshPoint& p, const TopoMeshPoint& q) {
 }
 
 MeshCurveTopology::MeshCurveTopology(TopoMesh& mesh, Curves& curves, double tolerance)
-    : MeshCurveTopology(mesh, tolerance, curves) {
+    : MeshCurveTopology(mesh, std::max(leastTolerance(curves), tolerance), curves) {
   validateCurves();
   createIPoints();
   linkCurves();
@@ -536,6 +550,8 @@ void MeshCurveTopology::trimInteriorEndPoints() {
 
 void MeshCurveTopology::convert(Curves& curves, const std::deque<TopoMeshCoord>& chain,
                                 double tolerance) {
+  for (const TopoMeshCoord& coord : chain)
+    tolerance = std::max(leastTolerance(coord.evaluate()), tolerance);
   curves.append(Curve());
   Point last;
   TopoMeshCoord lastCoord;
@@ -555,6 +571,7 @@ void MeshCurveTopology::convert(Curves& curves, const std::deque<TopoMeshCoord>&
 }
 
 void MeshCurveTopology::extend(Curves& curves, double tolerance) {
+  tolerance = std::max(leastTolerance(curves), tolerance);
   kr::map<TopoMeshFace, std::vector<Point>> pointsOf;
   for (MeshCurveTopologyIterator it(curves); it.valid(); it.next()) {
     const Point& p = *it.getIterator();

@@ -48,7 +48,8 @@ class MeshCurveTopology {
   };
   using IPoints = kr::map<Point, IPoint>;
 
-  // Points closer than the tolerance on every axis may become one. Of two curves that begin or end
+  // Points closer than the tolerance on every axis may become one. It is never less than rounding
+  // needs: 1e-12 of the curves' largest distance from the origin. Of two curves that begin or end
   // with the same segment, the first goes unless it is closed, as do curves without length.
   MeshCurveTopology(TopoMesh& mesh, Curves& curves, double tolerance);
   // Of curves that share their points already wherever they meet.

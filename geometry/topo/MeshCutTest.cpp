@@ -269,6 +269,25 @@ TEST_F(MeshCutTest, CompactMesh) {
   }
 }
 
+// Two lines from a place on an edge, and one across them.
+TEST_F(MeshCutTest, AToleranceOfNothingIsForRoundingAlone) {
+  std::mt19937 random(1);
+  std::uniform_real_distribution<double> place(0, 4);
+  for (int round = 0; round < 300; ++round) {
+    const double x = place(random);
+    const std::deque lines{chain(x, 1, 4, place(random)), chain(4, place(random), x, 1),
+                           chain(0, place(random), 4, place(random))};
+    const auto countParts = [&](double tolerance) {
+      CompactMesh mesh = m_sheet;
+      if (!meshCut(mesh, m_adjacency, lines, tolerance)) return 0;
+      MeshAdjTris adjacency;
+      meshAdjTris(mesh, adjacency);
+      return meshComponents(mesh, adjacency, nullptr);
+    };
+    EXPECT_EQ(countParts(0), countParts(kTol)) << "round " << round;
+  }
+}
+
 TEST_F(MeshCutTest, ALineMayEndAtTheCornerOfAnother) {
   const struct {
     const char* where;

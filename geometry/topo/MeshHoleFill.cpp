@@ -56,7 +56,7 @@ class HoleFiller {
   bool addTriangles(const Loop& loop, const kr::vector<int>& corners);
   void linkTwin(TopoMeshEdge e);
 
-  void refine(const Loop& loop);
+  void refine(const Loop& loop, krUtil::Progress& progress);
   bool subdivideFaces();
   double scaleIfTooLarge(TopoMeshFace face) const;
   double scaleAround(TopoMeshVertex v) const;
@@ -111,7 +111,7 @@ bool HoleFiller::fill(Loop loop, krUtil::Progress& progress) {
 
   krUtil::Progress refinement;
   progress.subPhase(1 - triangulationShare, refinement);
-  refine(loop);
+  refine(loop, progress);
   if (progress.cancelled()) return false;
   if (m_quality != kRefined) fair(loop);
   refinement.set(1);
@@ -249,9 +249,13 @@ double HoleFiller::scaleAround(TopoMeshVertex v) const {
   return n ? sum / n : 0;
 }
 
-void HoleFiller::refine(const Loop& loop) {
+void HoleFiller::refine(const Loop& loop, krUtil::Progress& progress) {
+  // However fine the rim is: smoothing these takes seconds, and their number grows with the square
+  // of the rim's.
+  constexpr int kEnough = 100000;
   for (const TopoMeshVertex v : loop) m_scale[v] = scaleAround(v);
-  while (subdivideFaces()) meshSwapEdgesRepeatedly(m_mesh, m_inner, m_swapper);
+  while (!progress.cancelled() && m_newVertices.size() < kEnough && subdivideFaces())
+    meshSwapEdgesRepeatedly(m_mesh, m_inner, m_swapper);
 }
 
 double heightOf(const TopoMeshVertex (&corners)[3]) {

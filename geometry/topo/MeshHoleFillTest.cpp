@@ -109,6 +109,29 @@ TEST_F(MeshHoleFillTest, Sphere) {
   }
 }
 
+// Triangles as small as those around would be over a million.
+TEST_F(MeshHoleFillTest, ALongFineRimGetsAPatchOfBoundedSize) {
+  constexpr int kLength = 3000;
+  m_mesh.resizeVertexArray(2 * kLength);
+  Array<MeshTriangle> triangles;
+  for (int v = 0; v < kLength; ++v) {
+    const double angle = 2 * std::numbers::pi * v / kLength,
+                 radius = kLength / 2 / std::numbers::pi;
+    const int next = (v + 1) % kLength;
+    for (const int ring : {0, 1}) {
+      m_mesh.getVertices()[ring * kLength + v].set((radius + ring) * std::cos(angle),
+                                                   (radius + ring) * std::sin(angle), 0);
+    }
+    triangles.append({{v, v + kLength, next}});
+    triangles.append({{next, v + kLength, next + kLength}});
+  }
+  m_mesh.copyTriangles(triangles.size(), triangles.data());
+  compute();
+  EXPECT_EQ(fill(kRefined, {m_boundaries.getStart(0)[0] < kLength ? 0 : 1}), 1);
+  EXPECT_GT(m_mesh.getNumTriangles(), 100000);
+  EXPECT_LT(m_mesh.getNumTriangles(), 600000);
+}
+
 // Two slopes of a roof and its gables. Along the ridge the vertices of one slope stand between
 // those of the other.
 TEST_F(MeshHoleFillTest, CracksGetNoFins) {

@@ -85,8 +85,9 @@ GrownPieces::GrownPieces(const CompactMesh& mesh, const MeshPieces& pieces)
   findBoxes();
   findReaches();
   for (Piece& piece : m_pieces) {
-    const double thin = lengths::kThinBody * piece.reach;
-    piece.isBody = piece.isBody && std::abs(piece.volume) > thin * piece.area;
+    const double thickness = piece.isBody ? std::abs(piece.volume) / piece.area / piece.reach : 0;
+    piece.isBody = thickness > lengths::kThinBody;
+    piece.isTooThin = !piece.isBody && thickness > lengths::kStep;
   }
 }
 

@@ -20,6 +20,7 @@ class GrownPieces {
     double reach = 0;             // of all that touches it, one after the other (FloatLengths)
     double area = 0, volume = 0;  // before it grew; inside out, the volume is below 0
     bool isBody = true;           // or a sheet
+    bool isTooThin = false;       // a sheet, but a body if it were nearer to the origin
     bool isScrap = false;         // a sheet that shows nothing, if they were looked for
     int owner = -1;               // the only body from which a tool takes away, if there is one
     std::vector<krLinear::Range3d> runs;  // around the next kRun triangles each, askew

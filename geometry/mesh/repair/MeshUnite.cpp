@@ -84,6 +84,7 @@ class Union {
   std::vector<double> chooseShares() const;
   void findLines();
   void findGroups();
+  bool leaveThinBodies();
   bool leaveCrowdedSheets();
   bool leaveCrowdedLeaves(int firstCorner);
   bool leaveCrowded(const std::vector<int>& numbers, double most);
@@ -171,6 +172,19 @@ void Union::findGroups() {
     if (m_pieces[i].owner >= 0) groups.join(i, m_pieces[i].owner);
   m_groups.clear(), m_groupSizes.assign(n, 0);
   for (int i = 0; i < n; ++i) m_groups.push_back(groups.find(i)), ++m_groupSizes[m_groups[i]];
+}
+
+// As sheet metal on a building site. Returns whether bodies cross any.
+bool Union::leaveThinBodies() {
+  bool isAny = false;
+  for (const CrossingLines::Line& line : m_lines->lines()) {
+    const int i = m_pieces.pieceOf(line.triangles[0]), k = m_pieces.pieceOf(line.triangles[1]);
+    const GrownPieces::Piece &a = m_pieces[i], &b = m_pieces[k];
+    if (i == k || !(a.isBody || a.isTooThin) || !(b.isBody || b.isTooThin)) continue;
+    if (a.isTooThin) m_stays[i] = isAny = true;
+    if (b.isTooThin) m_stays[k] = isAny = true;
+  }
+  return isAny;
 }
 
 // Hundreds of leaves through each other would fall into millions of parts. Returns whether there
@@ -364,6 +378,7 @@ Vector Union::areaOf(const MeshTriangle& corners) const {
 
 bool Union::unite() {
   findLines();
+  if (leaveThinBodies()) m_isSound = false, findLines();
   if (leaveCrowdedSheets()) m_isSound = false, findLines();
   constexpr int kMostTries = 3;
   int numTries = 0;

@@ -372,6 +372,26 @@ TEST(MeshUnite, SmallBodiesFarFromTheOriginAreUnited) {
   }
 }
 
+TEST(MeshUnite, SheetMetalIsCutOrThatIsTold) {
+  const Box plate{{300, 200, 2}, {0, 0, 0}}, tool{{40, 40, 20}, {100, 100, -10}, 0, true};
+  CompactMesh mesh = makeBoxes({plate, {{100, 100, 1000}, {1e6, 0, 0}}, tool});
+  EXPECT_TRUE(meshUniteBodies(mesh));
+  EXPECT_NEAR(volumeOf(mesh), 1e7 + 116800, 10);
+
+  const struct {
+    Box other;
+    double volume;
+  } cases[] = {{tool, 120000}, {{{2, 200, 100}, {100, 0, -50}}, 160000}};
+  for (const auto& [other, volume] : cases) {
+    std::vector<Box> boxes{plate, other};
+    for (Box& box : boxes) box.low.x += 1e6;  // where floats tell 0.06
+    CompactMesh far = makeBoxes(boxes), found = far;
+    EXPECT_FALSE(meshUniteBodies(far));
+    EXPECT_NEAR(volumeOf(far), volume, 10);
+    EXPECT_FALSE(repairAll(found));
+  }
+}
+
 // Between walls that meet at a sharp edge, triangles close on each other.
 TEST(MeshUnite, WhatIsCutOneCallAfterTheOtherStaysClosed) {
   CompactMesh mesh = makeBoxes({{{40, 30, 10}, {300, 0, 0}}});

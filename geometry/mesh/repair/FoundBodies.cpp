@@ -337,7 +337,7 @@ bool BodyFinder::hasTouchingBodies() const {
 FoundBodies findBodies(GrownPieces& pieces) { return BodyFinder(pieces).find(); }
 
 bool meshHasTouchingBodies(const CompactMesh& mesh) {
-  GrownPieces pieces(mesh, MeshPieces(mesh, MeshSeams::kSeams));
+  GrownPieces pieces(mesh, MeshPieces(mesh));
   return BodyFinder(pieces).hasTouchingBodies();
 }
 

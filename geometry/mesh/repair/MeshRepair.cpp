@@ -165,7 +165,7 @@ void MeshRepair::unite() {
   const bool isToStayClosed = meshIsClosed(*m_mesh, MeshSeams::kSeams);
   m_triedUniting = true;
   m_triedOrientation = false;
-  m_wasClosed = m_wasClosed || isToStayClosed;
+  m_wasClosed = m_wasClosed || meshIsClosed(*m_mesh, MeshSeams::kSeamsAndCuts);
   if (!meshUniteFoundBodies(*m_mesh)) m_hasLostParts = true;
   if (!isToStayClosed || meshIsClosed(*m_mesh, MeshSeams::kSeams)) return;
   // Bodies whose edges touch, each with a picture of its own: what belongs to whom is found next.

@@ -418,7 +418,7 @@ bool meshUniteBodies(CompactMesh& mesh) {
 bool meshUniteFoundBodies(CompactMesh& mesh) {
   constexpr int kMostRounds = 10;  // mostly two are enough
   for (int round = 0; round < kMostRounds; ++round) {
-    GrownPieces pieces(mesh, MeshPieces(mesh, MeshSeams::kSeams));
+    GrownPieces pieces(mesh, MeshPieces(mesh));
     const FoundBodies found = findBodies(pieces);
     Array<int> turned;
     for (int t = 0; t < mesh.getNumTriangles(); ++t) {

@@ -19,6 +19,7 @@
 #include "geometry/mesh/elements/MeshTriangles.h"
 #include "geometry/mesh/making/MeshPrimitives.h"
 #include "geometry/mesh/making/MeshRoundSolids.h"
+#include "geometry/mesh/repair/MeshBodies.h"
 #include "geometry/mesh/repair/MeshUnite.h"
 #include "geometry/mesh/repair/TestBodies.h"
 
@@ -38,6 +39,18 @@ CompactMesh makeBalls(double distance, int numSegments, float secondRadius = 4) 
   }
   CompactMesh mesh;
   meshConcatenate(mesh, placements, nullptr, nullptr);
+  return mesh;
+}
+
+// Each triangle with its own, as many files have them.
+CompactMesh withOwnCorners(const CompactMesh& joined) {
+  CompactMesh mesh;
+  mesh.resizeVertexArray(3 * joined.getNumTriangles());
+  mesh.resizeTriangleArray(joined.getNumTriangles());
+  for (int i = 0; i < mesh.getNumVertices(); ++i) {
+    mesh.getVertices()[i] = joined.getVertices()[joined.getTrianglesRaw()[i]];
+    mesh.getTrianglesRaw()[i] = i;
+  }
   return mesh;
 }
 
@@ -102,10 +115,12 @@ TEST(MeshUnite, BodiesThatCrossBecomeOne) {
        99.5},
   };
   for (const auto& [name, input, volume] : cases) {
-    CompactMesh mesh = input;
-    EXPECT_TRUE(repairAll(mesh)) << name;
-    EXPECT_EQ(countHoles(mesh), 0) << name;
-    EXPECT_NEAR(volumeOf(mesh), volume, 1e-4) << name;
+    for (CompactMesh mesh : {input, withOwnCorners(input)}) {
+      SCOPED_TRACE(testing::Message() << name << ", vertices: " << mesh.getNumVertices());
+      EXPECT_TRUE(repairAll(mesh));
+      EXPECT_TRUE(meshIsClosed(mesh, MeshSeams::kSeamsAndCuts));
+      EXPECT_NEAR(volumeOf(mesh), volume, 1e-4);
+    }
   }
 }
 

@@ -320,6 +320,18 @@ TEST(curve, OneThatGoesRoundEightTimesIsNoPoint) {
   EXPECT_LT(distance(fitter.getSingleCurve()->evalPoint(2.5), Point(-1, 0, 0)), 0.01);
 }
 
+// Beside the patch its point slides along the edge.
+TEST(curve, OneThatLeavesItsPatchTakesFewSpans) {
+  const Curve leaving = new pcurve(conePatch(9, 4), new polyline({0.2, -0.4, 0}, {1.5, 0.7, 0}, 2));
+  const auto table = tableWithTolerance(1e-6);
+  curve_fitter fitter(table.get());
+  ASSERT_TRUE(fitter.fitCurve(leaving.get()));
+  const kr::Reference<b_spline_curve> fit = fitter.getSingleCurve();
+  EXPECT_LT(fit->getSpline().n, 1000);
+  for (double t : {0.0, 0.2, 0.36, 0.37, 0.9})
+    EXPECT_LT(distance(fit->evalPoint(t), leaving->evalPoint(t)), 1e-6);
+}
+
 TEST(curve, AShortSpanIsKeptWhenTheToleranceIsFinerStill) {
   const Curve hooked =
       new pcurve(new TestCylinder(1), new polyline({0, 9e-6, 0}, {0, 0, 0}, {30, 0, 0}, 2));

@@ -34,12 +34,15 @@ nq_spline* fit_curve_on_surface(nq_spline* uv, const surface_evaluator& source, 
                                 int degree, int* error) {
   if (error) *error = 0;
   if (!uv || uv->dim != 2 || nq_get_form_bs(uv) < 0) return nullptr;
-  const surface_function function = [&](double u, double v, Point& p, Vector* su, Vector* sv) {
+  procedural_surface basis;
+  basis.function = [&](double u, double v, Point& p, Vector* su, Vector* sv) {
     const surface_values values(source, u, v);
     p = values.p;
     if (su) *su = values.su, *sv = values.sv;
   };
-  procedural_fit fit = fit_image(nqCompactSpline(uv), function, tolerance);
+  source.getUDomain(basis.u);
+  source.getVDomain(basis.v);
+  procedural_fit fit = fit_image(nqCompactSpline(uv), basis, tolerance);
   if (error) *error = fit.spline.n ? fit.missedExtremes : fit.standsStill ? 8 : 2;
   krNQ::raiseDegree(fit.spline, degree);
   return fit.spline.toNQ();

@@ -59,10 +59,11 @@ nq_spline* generalImage(const nqCompactSpline& uv, const nq_surface* kernelPatch
 
 }  // namespace
 
-surface_function function_of(const surface& basis) {
-  return [&basis](double u, double v, Point& p, Vector* su, Vector* sv) {
+procedural_surface function_of(const surface& basis) {
+  const auto function = [&basis](double u, double v, Point& p, Vector* su, Vector* sv) {
     su ? basis.eval(u, v, p, *su, *sv) : basis.eval(u, v, p);
   };
+  return {function, basis.uDomain(), basis.vDomain()};
 }
 
 NQSharedHandle<nq_spline> fit_pcurve_spline(const nqCompactSpline& uv, const surface* basis,

@@ -9,7 +9,7 @@ namespace krModelDefn {
 
 class surface;
 
-surface_function function_of(const surface& basis);  // borrows it
+procedural_surface function_of(const surface& basis);  // borrows it
 
 // The image of the curve within the tolerance; empty if that can't be held or the image is a point.
 krNQ::NQSharedHandle<nq_spline> fit_pcurve_spline(const krNQ::nqCompactSpline& uv,

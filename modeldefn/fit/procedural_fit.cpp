@@ -115,7 +115,7 @@ nqCompactSpline fit_function_or_line(const curve_function& function, const Range
   return fit.spline;
 }
 
-procedural_fit fit_image(const nqCompactSpline& uv, const surface_function& basis,
+procedural_fit fit_image(const nqCompactSpline& uv, const procedural_surface& basis,
                          double tolerance) {
   if (!uv.n) return {};
   std::vector<double> breaks(uv.knots, uv.knots + uv.n + 1);
@@ -128,8 +128,13 @@ procedural_fit fit_image(const nqCompactSpline& uv, const surface_function& basi
     Vector heading, su, sv;
     // At a knot the derivative must be this span's own.
     uv.eval_n(nullptr, t, t < span.mid(), d1 ? 1 : 0, &at.x, d1 ? &heading.x : nullptr);
-    basis(at.x, at.y, p, d1 ? &su : nullptr, d1 ? &sv : nullptr);
-    if (d1) *d1 = su * heading.x + sv * heading.y;
+    basis.function(at.x, at.y, p, d1 ? &su : nullptr, d1 ? &sv : nullptr);
+    if (!d1) return;
+    // Beyond an end most surfaces stand still, while their derivatives are still those of the end.
+    // Without a derivative the kernel tells the direction by the points.
+    const bool isInside =
+        basis.u.contains(at.x, NQ_tol_knot) && basis.v.contains(at.y, NQ_tol_knot);
+    *d1 = isInside ? su * heading.x + sv * heading.y : Vector();
   };
   // An extreme that lies on a knot is found a little beside it.
   const double shortest = std::max(NQ_tol_knot, 1e-9 * (breaks.back() - breaks.front()));

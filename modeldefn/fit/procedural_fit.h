@@ -4,6 +4,7 @@
 
 #include "krLinear/Range.h"
 #include "krNQ/nqCompactSpline.h"
+#include "modelbase/entity/parametric_domain.h"
 
 // Cubic splines within a tolerance of curves that can only be evaluated, at equal parameters.
 namespace krModelDefn {
@@ -14,6 +15,11 @@ using curve_function = std::function<void(double t, krLinear::Point& p, krLinear
 // The point at (u, v) and, unless both pointers are null, the partial derivatives.
 using surface_function = std::function<void(double u, double v, krLinear::Point& p,
                                             krLinear::Vector* su, krLinear::Vector* sv)>;
+// Only within the domains must the derivatives be those of the points.
+struct procedural_surface {
+  surface_function function;
+  parametric_domain u, v;
+};
 
 struct procedural_fit {
   krNQ::nqCompactSpline spline;  // without spans if the tolerance can't be held
@@ -33,7 +39,7 @@ krNQ::nqCompactSpline fit_function_or_line(const curve_function& function,
 // The image on a surface of a spline in its parameter plane, on that spline's interval. It is
 // fitted span by span, after splitting them so that u and v are monotone in each. Spans whose image
 // is a point leave their parameters to a neighbour.
-procedural_fit fit_image(const krNQ::nqCompactSpline& uv, const surface_function& basis,
+procedural_fit fit_image(const krNQ::nqCompactSpline& uv, const procedural_surface& basis,
                          double tolerance);
 
 }  // namespace krModelDefn

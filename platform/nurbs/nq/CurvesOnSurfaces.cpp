@@ -134,7 +134,21 @@ struct Image {
   const nq_surface* s;
   const nq_spline* uv;
   double t0, t1;
+  bool isBeyond[2] = {};  // the surface's domain, in u and in v
 };
+
+// Breaks lie where the curve leaves the surface, so the middle tells for the whole piece.
+Image pieceOf(const nq_surface* s, const nq_spline* uv, double t0, double t1) {
+  Image image{s, uv, t0, t1};
+  nqi::Scratch<4> middle(uv->dim);
+  double d[4];
+  nq_eval1_0(0.5 * (t0 + t1), uv, middle);
+  nq_domain(s, d);
+  for (int dir : {0, 1})
+    image.isBeyond[dir] =
+        middle[dir] < d[dir] - NQ_tol_knot || middle[dir] > d[2 + dir] + NQ_tol_knot;
+  return image;
+}
 
 int evalImage(double t, void* data, double* P, double* T) {
   const Image& image = *static_cast<const Image*>(data);
@@ -145,17 +159,20 @@ int evalImage(double t, void* data, double* P, double* T) {
   nq_eval1_n(t, image.uv, side, 1, uv, &d);
   const int sideU = d[0] >= 0 ? side : -side, sideV = d[1] >= 0 ? side : -side;
   nqi::evalSides(image.s, uv[0], uv[1], sideU, sideV, P, Su, Sv);
-  if (T) nq_V_aApbB(d[0], Su, d[1], Sv, T, 3);
+  // Beyond an end the surface's point stands still, but its derivatives are those of the end.
+  if (T) nq_V_aApbB(image.isBeyond[0] ? 0 : d[0], Su, image.isBeyond[1] ? 0 : d[1], Sv, T, 3);
   return 0;
 }
 
-// Where the surface's second derivatives may jump, a cubic needs an end of its own.
+// Where the surface ends or its second derivatives may jump, a cubic needs an end of its own.
 void addBreaks(const SplineArrays& uv, const nqi::SurfaceArrays& s, int dir,
                std::vector<double>& breaks) {
   std::vector<double> D(uv.dim);
   D[dir] = 1;
-  for (const nqi::KnotRun& run : nqi::knotRuns(s.along(dir))) {
-    if (run.mult + 1 < s.deg[dir]) continue;
+  const SplineArrays along = s.along(dir);
+  for (const nqi::KnotRun& run : nqi::knotRuns(along)) {
+    const bool isEnd = run.t == along.start() || run.t == along.end();
+    if (!isEnd && run.mult + 1 < s.deg[dir]) continue;
     const std::vector<double> found = nqi::crossings(uv, D.data(), run.t);
     breaks.insert(breaks.end(), found.begin(), found.end());
   }
@@ -194,7 +211,7 @@ nq_spline* imageOf(const nq_surface* s, const nq_spline* uv, double tol, double 
   const double least = 1e-6 * (b.end() - b.start());
   for (double t1 : breaks) {
     if (t1 <= t0 + least || (t1 != b.end() && t1 > b.end() - least)) continue;
-    Image image{s, uv, t0, t1};
+    Image image = pieceOf(s, uv, t0, t1);
     nq_spline* piece = nullptr;
     double within = tol;
     for (int tries = 0; tries < 8; ++tries, within *= 0.25) {

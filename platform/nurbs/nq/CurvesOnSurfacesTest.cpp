@@ -123,13 +123,15 @@ TEST(CurvesOnSurfaces, ImagesKeepTheParameter) {
   Surface s = surface({1, 4, 1, 0, 0}, {3, 3, 1, 0, 0});
   double d[4];
   nq_domain(s, d);
-  const double A[2] = {d[0], d[1]}, B[2] = {d[2], d[3]}, C[2] = {d[2], d[1] + 0.3};
+  const double A[2] = {d[0], d[1]}, B[2] = {d[2], d[3]}, C[2] = {d[2], d[1] + 0.3},
+               beside[2] = {d[0] - 2, d[1] + 0.3};
   const struct {
     const char* name;
     nq_spline* uv;
     int deg;
   } cases[] = {{"diagonal", nq_bs_line_t2pt(3, 4, A, B, 2), 3},
                {"backwards", nq_bs_line_t2pt(3, 4, B, A, 2), 3},
+               {"from beside", nq_bs_line_t2pt(3, 4, beside, B, 2), 3},
                {"iso-line", nq_bs_line_t2pt(3, 4, B, C, 2), 3},
                {"iso-line of degree 1", nq_bs_line_t2pt(3, 4, C, B, 2), 3}};
   for (const auto& c : cases) {

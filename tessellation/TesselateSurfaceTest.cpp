@@ -40,6 +40,12 @@ TEST(TesselateSurface, ClosedSurfacesHaveNoCracks) {
   }
 }
 
+TEST(TesselateSurface, EndsWhereKnotsAreNeighbouringNumbers) {
+  nqCompactSurface surface = compact(sphere(1));
+  for (int i = -surface.degU; i <= surface.nU + surface.degU; ++i) surface.knotsU[i] += 1e16;
+  EXPECT_LT(meshOf(surface, adaptive(0.01))->getNumTriangles(), 1000);
+}
+
 TEST(TesselateSurface, DividesOnlyWhereNeeded) {
   const auto flat = [](int, int) { return 0; };
   const auto twisted = [](int i, int j) { return i * j; };

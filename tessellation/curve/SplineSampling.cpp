@@ -90,7 +90,8 @@ class AdaptiveSampler {
       return;
     }
     const double t = (span.start->t + span.end->t) / 2;
-    if (!(t - span.start->t >= 10 * NQ_tol_knot)) return;
+    const double least = 10 * NQ_tol_knot;  // neighbouring numbers may be farther apart
+    if (!(std::min(t - span.start->t, span.end->t - t) >= least)) return;
     ++span.spanLevel;
     span.middle = evaluate(t, false);
   }

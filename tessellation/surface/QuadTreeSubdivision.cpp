@@ -223,7 +223,8 @@ class Subdivider {
     }
     const krLinear::Range2d box = patch.quad->getUVBBox();
     cut.value = box.mid()[axis];
-    if (!(cut.value - box.min[axis] >= 10 * NQ_tol_knot)) return false;
+    const double least = 10 * NQ_tol_knot;  // neighbouring numbers may be farther apart
+    if (!(std::min(cut.value - box.min[axis], box.max[axis] - cut.value) >= least)) return false;
     if (range.spanLevel >= kMaxSpanHalvings) {
       m_cutShort = true;
       return false;
@@ -433,6 +434,17 @@ class Subdivider {
   std::vector<SurfaceSample*> m_evaluated;  // those in use, the oldest first
 };
 
+// Whether the settings ask for lengths that the mesh's floats can't tell on a surface of that size.
+bool areFinerThanFloats(const krNQ::nqCompactSurface& surface,
+                        const TessellationProperties& properties) {
+  krLinear::Range3d box;
+  surface.getBoundingBox(&box.min.x, &box.max.x);
+  const double least = std::numeric_limits<float>::epsilon() / 8 * box.size().asVector().length();
+  return std::ranges::any_of(
+      std::array{properties.getChordalDeviation(), properties.getMaxChordLength()},
+      [least](double length) { return length > 0 && length < least; });
+}
+
 // So that about half as many quads are needed.
 void makeCoarser(TessellationProperties& properties) {
   properties.scaleTolerances(0.5);
@@ -458,7 +470,8 @@ SurfaceQuad* subdivideSurface(const krNQ::nqCompactSurface& surface,
   SurfaceQuad* root = nullptr;
   while (!root) {
     allocator.clear();
-    makeCoarser(coarser);
+    do makeCoarser(coarser);  // a surface of 1e30 would take a hundred trees
+    while (areFinerThanFloats(surface, coarser));
     root = build(coarser);
   }
   root->setCutShort();

@@ -348,7 +348,7 @@ class Search {
     const double end = way > 0 ? m_d1[1] : m_d1[0];
     double step = 1e-4 * (m_d1[1] - m_d1[0]);
     Hit in = hit, out = hit;
-    while (in.t1 != end) {
+    while (in.t1 != end && in.t1 + way * step != in.t1) {  // far parameters may swallow the step
       double next = in.t1 + way * step;
       if (way > 0 ? next >= end : next <= end) next = end;
       out = beside(next, in.t2);

@@ -474,7 +474,7 @@ class Meeting {
     double step = 0.01 * most;
     Foot in = foot, out = foot;
     Stretch path;
-    while (in.t != end) {
+    while (in.t != end && in.t + way * step != in.t) {  // far parameters may swallow the step
       double next = in.t + way * step;
       if (way > 0 ? next >= end : next <= end) next = end;
       out = footAt(next, in.uv, next == m_d[1] ? -1 : 1);

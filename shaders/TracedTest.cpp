@@ -321,6 +321,58 @@ TEST(Traced, SolidsTakeLightOnlyWhereTheyAre) {
       }
 }
 
+// Turned about z, with the outside on the right of an outline of radii and heights.
+std::shared_ptr<const Mesh> turned(const std::vector<Vec2f>& outline, std::uint32_t segments) {
+  MeshBuffers b;
+  for (std::size_t i = 0; i + 1 < outline.size(); ++i)
+    for (std::uint32_t j = 0; j <= segments; ++j) {
+      const float around = 2 * std::numbers::pi_v<float> * j / segments;
+      const Vec3f aside(std::cos(around), std::sin(around), 0);
+      const Vec2f along = outline[i + 1] - outline[i];
+      const std::uint32_t first = b.positions.size();
+      for (const Vec2f& end : {outline[i], outline[i + 1]}) {
+        b.positions.push_back(aside * end.x + Vec3f(0, 0, end.y));
+        b.normals.push_back(normalize(aside * along.y - Vec3f(0, 0, along.x)));
+      }
+      if (j < segments)
+        for (const std::uint32_t corner : {0, 2, 3, 0, 3, 1}) b.indices.push_back(first + corner);
+    }
+  return meshOf(std::move(b));
+}
+
+// Seen through water that fills it exactly, a basin looks as through water that reaches into its
+// wall, whole and cut open, and however the two meshes miss each other.
+TEST(Traced, WaterWetsItsBasin) {
+  const Vec3f toEye(0, -1, 0);
+  const auto pictureOf = [&](float reach, std::uint32_t segments, const std::vector<Cut>& cuts) {
+    TestScene s;
+    s.setSky({0, 0, 1}, {1, 0, 0});
+    s.addLamp({0.3f, 0.2f, 5});
+    ShaderHandle wall = s.shader("Matte"), water = create(absorbingSolids()[0]);
+    Edit(wall)->setUniform1f("ambient", 1);
+    Edit(water)->setUniform1f("u_ior", 1.33f);
+    Edit(water)->setUniform1i("u_procedureMapEnable", 2);
+    const float r = 1 + reach;
+    for (const EntityHandle& part :
+         {s.add(turned({{3, 1}, {1, 1}, {1, 0}, {0, 0}}, 24), {wall}),
+          s.add(turned({{0, -reach}, {r, -reach}, {r, 0.9f}, {0, 0.9f}}, segments), {water})}) {
+      Entity::Data data = part->data();
+      data.cuts = cuts;
+      Edit(part)->set(data);
+    }
+    return s.render(fromEye({0, -2, 4}, {0, 0, 0.5f}, 0.3f, 48, 48), 4);
+  };
+  for (const std::uint32_t segments : {24, 17})
+    for (const std::vector<Cut>& cuts :
+         {std::vector<Cut>(), {{{0, -0.3f, 0}, {toEye, toEye, toEye}}}}) {
+      const auto touching = pictureOf(0, segments, cuts), inside = pictureOf(0.03f, segments, cuts);
+      float difference = 0;
+      for (std::size_t i = 0; i < inside.size(); ++i)
+        difference += maxComponent(abs(touching[i].rgb() - inside[i].rgb())) / inside.size();
+      EXPECT_LT(difference, 3e-3f) << segments << ' ' << cuts.size();
+    }
+}
+
 TEST(Traced, AFloorAndAWallThatCatchShadowsThrowNoneOnEachOther) {
   TestScene s;
   s.source.environment = Device().createShader("halcyon_Env_Default", "brixShaders64");

@@ -90,8 +90,7 @@ constexpr unsigned kPassable = Entity::kToShadow | Entity::kToOcclusion;
 constexpr unsigned opaqueBits(unsigned visibility) { return (visibility & kPassable) << 8; }
 
 bool isOpaque(const Entity::Data& entity) {
-  return entity.cuts.empty() &&
-         std::ranges::any_of(entity.materials, [](const auto& m) { return m->isOpaque(); });
+  return entity.cuts.empty() && hasOpaqueMaterial(entity);
 }
 
 constexpr int kDeepestGroup = 100;  // a group that holds itself must end somewhere

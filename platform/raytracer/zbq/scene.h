@@ -42,6 +42,10 @@ struct Instance {
   bool opaque;         // to shadow and occlusion rays
 };
 
+inline bool hasOpaqueMaterial(const Entity::Data& entity) {
+  return std::ranges::any_of(entity.materials, [](const auto& m) { return m->isOpaque(); });
+}
+
 struct Hit {
   const Instance* instance = nullptr;
   unsigned triangle = 0;

@@ -96,7 +96,8 @@ struct ShadingContext {
   // Result, before anything is asked: the surface stands for one of the surroundings, on which only
   // the shadows of other things are shown. Its own kind doesn't occlude it.
   bool catchesShadows = false;
-  std::byte unused1[71];
+  bool wets = false;  // Result: a liquid, which leaves no air before what it stands against
+  std::byte unused1[70];
 
   // Results of shade and transmission.
   Vec4f color{0, 0, 0, 1};
@@ -163,6 +164,7 @@ ZBQ_AT(rayKind, 248);
 ZBQ_AT(frontSide, 252);
 ZBQ_AT(exitAbsorption, 256);
 ZBQ_AT(catchesShadows, 268);
+ZBQ_AT(wets, 269);
 ZBQ_AT(color, 340);
 ZBQ_AT(transmission, 356);
 ZBQ_AT(sampleDirection, 368);

@@ -188,8 +188,27 @@ void Tracer::startBetween(Ray& ray, const Vec3f& P) const {
   ray.between = 0;
 }
 
+// A liquid leaves no air before a wall that it stands against. Where it ends, and the wall begins
+// no farther on than their meshes may miss each other, the wall is seen from inside, at the
+// liquid's end: so all rays from there begin in the liquid, too.
+void Tracer::meetWetted(const Ray& ray, Surface& surface, const Vec3f& entry) const {
+  if (surface.hit.instance != ray.liquid || surface.context.frontSide || surface.layers == 0)
+    return;
+  const Vec3f inside = leave(surface, surface.context.position, -ray.direction);
+  Passed passed;
+  passed.add(surface.hit, 0);
+  const auto hit = m_scene.nearest(inside, ray.direction, kEndless, ray.visibility, &passed);
+  if (!hit) return;
+  Surface wall;
+  describe(wall, ray, *hit, entry);
+  const float gap = std::fabs(dot(wall.context.position - inside, surface.context.geometricNormal));
+  if (!wall.isWall() || gap > 4 * surface.offset + deviation(surface) + deviation(wall)) return;
+  surface = wall;
+  surface.context.position = inside;
+}
+
 // Where a solid touches something, rounding chooses which of the two is met first. A ray that is in
-// the solid leaves that before it meets the other.
+// the solid leaves that before it meets the other, unless that is a wall in a liquid.
 void Tracer::leaveFirst(const Ray& ray, Surface& surface, const Passed& passed,
                         const Vec3f& entry) const {
   const float distance = length(surface.context.position - ray.origin);
@@ -201,7 +220,8 @@ void Tracer::leaveFirst(const Ray& ray, Surface& surface, const Passed& passed,
         m_scene.nearest(ray.origin, ray.direction, distance + breadth, ray.visibility, &here);
     if (!hit) return;
     describe(other, ray, *hit, entry);
-    if (!other.context.frontSide && !hit->instance->opaque) {
+    if (!other.context.frontSide && !hit->instance->opaque &&
+        !(hit->instance == ray.liquid && surface.isWall())) {
       surface = other;
       return;
     }
@@ -227,7 +247,8 @@ Vec4f Tracer::follow(Ray ray) {
       passed.add(*hit, 0);
       continue;
     }
-    if (ray.isBent && (surface.context.frontSide || hit->instance->opaque))
+    meetWetted(ray, surface, entry);
+    if (ray.isBent && (surface.context.frontSide || surface.hit.instance->opaque))
       leaveFirst(ray, surface, passed, entry);
     if (const auto color = shade(surface, 0))
       return {color->rgb() * left * leftInside(ray, surface, entry), color->w};
@@ -278,8 +299,7 @@ bool Tracer::isInside(const Instance& solid, const Ray& ray, const Surface& surf
 // nothing is traced.
 void Tracer::goThroughSection(Ray& ray, Surface surface) {
   const Instance& solid = *surface.hit.instance;
-  if (std::ranges::any_of(solid.entity->materials, [](const auto& m) { return m->isOpaque(); }))
-    return;
+  if (hasOpaqueMaterial(*solid.entity)) return;
   Ray unseen = ray;
   unseen.importance = 0;
   surface.ray = &unseen;
@@ -292,6 +312,7 @@ void Tracer::goThroughSection(Ray& ray, Surface surface) {
 // Notes what solid the ray is in after it has gone through a surface.
 void Tracer::goThrough(Ray& ray, const Surface& surface) {
   const ShadingContext& c = surface.context;
+  if (c.frontSide && c.wets) ray.liquid = surface.hit.instance;
   if (c.frontSide && c.exitAbsorption != Vec3f()) {
     ray.solid = surface.hit.instance;
     ray.absorption = c.exitAbsorption;
@@ -392,6 +413,7 @@ const Shader& Tracer::prepare(Surface& surface, std::size_t layer) {
   c.sampleKind = kNoLobe;
   c.exitAbsorption = {};
   c.catchesShadows = false;
+  c.wets = false;
   c.cutoutPassThrough = false;
   const Shader& shader = *surface.hit.instance->entity->materials[layer].get();
   for (const Shader::Varying& varying : shader.varyings()) {
@@ -406,10 +428,10 @@ Vec3f Tracer::leave(const Surface& surface, const Vec3f& P, const Vec3f& directi
   return P + normal * (dot(direction, normal) < 0 ? -surface.offset : surface.offset);
 }
 
-// How far the smooth surface that the vertex normals tell of stands out over the triangle. Shadow
-// rays start there, or the triangles would show as steps where the light begins to graze: after
-// Hanika, "Hacking the Shadow Terminator" (2021).
-Vec3f Tracer::bulge(const Surface& surface) {
+// How far the smooth surface that the vertex normals tell of stands out over the triangle, or on
+// its other side. Shadow rays start there, or the triangles would show as steps where the light
+// begins to graze: after Hanika, "Hacking the Shadow Terminator" (2021).
+Vec3f Tracer::bulge(const Surface& surface, bool onOtherSide) {
   constexpr float kSmoothest = 0.7f;  // normals that lean more belong to edges
   const Instance& instance = *surface.hit.instance;
   const Mesh& mesh = *instance.entity->mesh;
@@ -420,7 +442,7 @@ Vec3f Tracer::bulge(const Surface& surface) {
   const Vec3f flat = normalize(cross(mesh.position(triangle[1]) - mesh.position(triangle[0]),
                                      mesh.position(triangle[2]) - mesh.position(triangle[0])));
   const float weights[3] = {1 - surface.hit.u - surface.hit.v, surface.hit.u, surface.hit.v};
-  const float side = dot(flat, surface.context.objectNormal) < 0 ? -1 : 1;
+  const float side = (dot(flat, surface.context.objectNormal) < 0) != onOtherSide ? -1 : 1;
   Vec3f sum;
   for (int i = 0; i < 3; ++i) {
     Vec3f normal = normalize(vertex<Vec3f>(normals, triangle[i]));
@@ -430,6 +452,12 @@ Vec3f Tracer::bulge(const Surface& surface) {
     sum -= normal * (weights[i] * min(0, dot(p - mesh.position(triangle[i]), normal)));
   }
   return transformVector(sum, instance.toWorld);
+}
+
+// How far a triangle may miss the smooth surface, which lies between it and the planes across its
+// vertex normals.
+float Tracer::deviation(const Surface& surface) {
+  return length(bulge(surface)) + length(bulge(surface, true));
 }
 
 Tracer::Ray Tracer::next(int kind, const Vec3f& P, const Vec3f& direction, float importance) const {
@@ -711,6 +739,7 @@ Vec3f Tracer::indirectDiffuse(const Vec3f& P, const Vec3f& N, float importance) 
     }
     Surface surface;
     describe(surface, ray, *hit, ray.origin);
+    meetWetted(ray, surface, ray.origin);
     Bounce bounce{.direction = ray.direction, .medium = ray.medium};
     for (std::size_t i = 0; i < surface.layers && bounce.past && share != Vec3f(); ++i) {
       bounce = scatter(surface, i);

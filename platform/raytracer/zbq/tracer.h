@@ -70,9 +70,10 @@ class Tracer final : public ShadingServices {
     unsigned visibility = Entity::kToCamera;
     float medium = 1;  // index of refraction around it
     float spread = 0;  // the part of the sphere, in steradians, that a scattered ray stands for
-    const Instance* solid = nullptr;  // an absorbing one that it went into
-    Vec3f absorption;                 // of that, for each unit of length
-    bool isBent = false;              // by a solid that it is in
+    const Instance* solid = nullptr;   // an absorbing one that it went into
+    Vec3f absorption;                  // of that, for each unit of length
+    bool isBent = false;               // by a solid that it is in
+    const Instance* liquid = nullptr;  // the last that it went into
     // Where solids touch, a ray starts between them: just before the place, with what it has left
     // there, and how far on back sides count as left.
     Hit left;
@@ -87,6 +88,8 @@ class Tracer final : public ShadingServices {
     std::size_t layers = 0;  // of its entity; none where that lets the ray pass
     std::size_t layer = 0;
     float offset = 0;  // how far off the surface new rays start
+
+    bool isWall() const { return layers > 0 && hasOpaqueMaterial(*hit.instance->entity); }
   };
 
   // The surface whose shader runs. What the shader leaves in the stores goes with the call.
@@ -123,6 +126,7 @@ class Tracer final : public ShadingServices {
   static float breadthOfPlace(const Surface& surface, const Vec3f& direction);
   static bool isLeftAlready(const Ray& ray, const Surface& surface);
   void startBetween(Ray& ray, const Vec3f& P) const;
+  void meetWetted(const Ray& ray, Surface& surface, const Vec3f& entry) const;
   void leaveFirst(const Ray& ray, Surface& surface, const Passed& passed, const Vec3f& entry) const;
   Vec4f follow(Ray ray);
   std::optional<Vec4f> shade(Surface& surface, std::size_t layer);
@@ -140,7 +144,8 @@ class Tracer final : public ShadingServices {
   void describe(Surface& surface, const Ray& ray, const Hit& hit, const Vec3f& entry) const;
   static const Shader& prepare(Surface& surface, std::size_t layer);
   static Vec3f leave(const Surface& surface, const Vec3f& P, const Vec3f& direction);
-  static Vec3f bulge(const Surface& surface);
+  static Vec3f bulge(const Surface& surface, bool onOtherSide = false);
+  static float deviation(const Surface& surface);
   Ray next(int kind, const Vec3f& P, const Vec3f& direction, float importance) const;
   void lean(Ray& ray, const Vec3f& T, const Vec3f& B, float alongT, float alongB, float share);
   Vec3f aroundNormal(const Vec3f& N);

@@ -17,7 +17,8 @@ struct halcyon_Mtl_Dielectric final
   Texture2D u_transmittanceMap;
   Mat3f u_transmittanceTransform;
   float u_transmittanceAmount = 1;
-  int u_procedureMapEnable = 0;  // 1: ripples, where no height map is used
+  // 1: ripples, where no height map is used; 2: a liquid without them
+  int u_procedureMapEnable = 0;
   Vec3f u_procedureMapTiling{1, 1, 1};
   float u_procedureMapAmount = 0;
   bool u_normal0MapEnable = false;
@@ -134,6 +135,7 @@ Vec3f halcyon_Mtl_Dielectric::absorptionTransmittance(const ShadingContext& cont
 
 void halcyon_Mtl_Dielectric::shade(ShadingServices& services, ShadingContext& context) const {
   context.exitAbsorption = absorption(context);
+  context.wets = u_procedureMapEnable > 0;
   shadeMasked(services, context, Hit(context, *this), masking, occlusion, tint,
               [&] { return shadeDielectricLighting(services, context); });
 }

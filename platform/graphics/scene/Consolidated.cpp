@@ -1,6 +1,7 @@
 // LODConsolidatedWorld of QVR/Scene.h, which draws many small meshes as few large ones.
 #include <algorithm>
 #include <optional>
+#include <ranges>
 
 #include "platform/graphics/objects/Widen.h"
 #include "platform/graphics/scene/Fetch.h"
@@ -119,21 +120,18 @@ bool isDueForSplit(int count) {
   return int(size) + 1 == count;
 }
 
-// Where to part the nodes along an axis: up to there lie those whose centres are below the median,
-// or those up to it, whichever parts more evenly. It is one of the centres, since between two
-// neighbouring numbers there is none. Nothing if that parts off few: it would make a deep tree of
-// tiny cells.
-std::optional<double> findPlane(const std::vector<AutoPtr<ARenderNode>>& nodes, int axis) {
+// Where to part centres along an axis: up to there lie those below the median, or those up to it,
+// whichever parts more evenly. It is one of the centres, since between two neighbouring numbers
+// there is none. Nothing if that parts off few: it would make a deep tree of tiny cells.
+std::optional<double> findPlane(std::vector<vec3<double>>& centers, int axis) {
   constexpr int kSmallestShare = 8;
-  std::vector<double> centers;
-  for (ARenderNode* node : nodes)
-    if (node) centers.push_back(node->WorldBox().Center()[axis]);
+  const auto along = [axis](const vec3<double>& center) { return center[axis]; };
   const auto half = centers.begin() + std::ptrdiff_t(centers.size() / 2);
-  std::nth_element(centers.begin(), half, centers.end());
-  const double median = *half;
+  std::ranges::nth_element(centers, half, {}, along);
+  const double median = along(*half);
   double nextBelow = median;
   std::size_t below = 0, above = 0;
-  for (const double center : centers) {
+  for (const double center : centers | std::views::transform(along)) {
     if (center < median) nextBelow = below++ ? std::max(nextBelow, center) : center;
     above += center > median;
   }
@@ -295,15 +293,21 @@ void BSPCell::Hold(ARenderNode* node) {
   ++mCount;
 }
 
-// Splits the cell across the longest side along which its nodes can be parted: the centres of bars
-// side by side agree along the bars. Nodes in one place stay together.
+// Splits the cell across the axis on which the centres of its nodes spread most, of those on which
+// they can be parted. Nodes in one place stay together.
 void BSPCell::Split() {
-  const SBox3 box = WorldBox();
+  std::vector<vec3<double>> centers;
+  SBox3 spread;
+  for (ARenderNode* node : mItems)
+    if (node) {
+      const vec3<double> center = centers.emplace_back(node->WorldBox().Center());
+      spread.IncludePoint(center.x, center.y, center.z);
+    }
   int axes[] = {0, 1, 2};
   std::ranges::stable_sort(axes, std::greater(),
-                           [&](int axis) { return box.mMax[axis] - box.mMin[axis]; });
+                           [&](int axis) { return spread.mMax[axis] - spread.mMin[axis]; });
   std::optional<double> plane;
-  for (int i = 0; i < 3 && !plane; ++i) plane = findPlane(mItems, mAxis = axes[i]);
+  for (int i = 0; i < 3 && !plane; ++i) plane = findPlane(centers, mAxis = axes[i]);
   if (!plane) return;
   mPlane = *plane;
   for (auto& child : mChildren) {

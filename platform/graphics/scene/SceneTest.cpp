@@ -351,6 +351,19 @@ TEST(Scene, NodesArePartedAlsoWhereTheirCentresDifferByOneBit) {
   }
 }
 
+// Along the boards such centres differ, too, but by nothing that would part the boards.
+TEST(Scene, AStackOfLongBoardsIsPartedBetweenThem) {
+  const AutoPtr<LODConsolidatedWorld> world(new LODConsolidatedWorld);
+  for (int i = 0; i < 100; ++i) {
+    auto* const node = new GeometryNode;
+    node->WorldBox(SBox3({-200, 0, i * 1.0}, {i % 2 ? 200 : std::nextafter(200, 201), 1, i + 1.0}));
+    world->AddNode(node);
+  }
+  BSPCell* const lower = static_cast<BSPCell*>(world->StaticScene())->Child(0);
+  ASSERT_TRUE(lower);
+  EXPECT_LE(lower->WorldBox().mMax[2], 60);
+}
+
 // Its bytes leave the memory once the device has them.
 TEST(Scene, MergedGeometryCanStillBeRead) {
   const AutoPtr<LODConsolidatedWorld> world(new LODConsolidatedWorld);

@@ -33,7 +33,8 @@ class CopyBuilder {
         m_changes(m_numVertices),
         m_isBesideChange(m_numVertices),
         m_tookFilm(m_numVertices),
-        m_answers(m_numVertices) {
+        m_answers(m_numVertices),
+        m_tracer(surface.tracer()) {
     std::ranges::fill(m_changes, 0.0);
     for (const OffsetPlace& place : places) m_normals.append(place.normal);
   }
@@ -307,32 +308,19 @@ class CopyBuilder {
       if (foot.gap > kFarthest) return false;
       if (foot.isInside && foot.gap > kLeastHollow) folded += turnedArea(area, middle, foot);
       if (folded >= mostFolded) return false;
-      if (!foot.isInside || !isWithin(end, b.point())) outside += area.length();
+      if (!foot.isInside || isSurfaceBetween(m_tracer, end, b.point())) outside += area.length();
     }
     return outside == 0 || outside < areaOutside(from) + leastFold();
   }
 
-  // Whether an edge lies in the body along all of its length. Long ones can leave a bent wall and
-  // come back, so they are halved until the rest is short, or shorter than the gap around it, but
-  // not without end: sides of long profiles have thousands of distances.
-  bool isWithin(const Point& a, const Point& b, int mostHalvings = 4) const {
-    constexpr double kShort = 3;
-    const Point middle = combine(a, b);
-    const OffsetSurface::Foot foot = footOf(middle);
-    if (!foot.isInside) return false;
-    const double half = distance(a, middle) / m_distance;
-    return mostHalvings == 0 || half < std::max(kShort, foot.gap) ||
-           (isWithin(a, middle, mostHalvings - 1) && isWithin(middle, b, mostHalvings - 1));
-  }
-
   // How much of the triangles around a copy lies outside of the body, judged by the middle of each
-  // and by its first side.
+  // and by its first side: long ones can leave a bent wall and come back.
   double areaOutside(TopoMeshVertex copy) const {
     double sum = 0;
     for (TopoMeshEdgeVertexIterator it(copy); it.valid(); it.next()) {
       const Point a = copy.point(), b = it.edge().secondVertex().point();
       const Point c = it.edge().prev().firstVertex().point();
-      const bool isInside = footOf(middleOf(a, b, c)).isInside && isWithin(a, b);
+      const bool isInside = footOf(middleOf(a, b, c)).isInside && !isSurfaceBetween(m_tracer, a, b);
       if (!isInside) sum += areaOf(a, b, c).length();
     }
     return sum;
@@ -517,6 +505,7 @@ class CopyBuilder {
   bool m_hasChanged = true;
   BitVector m_tookFilm;  // those into which others went from within walls
   mutable Array<Answer> m_answers;
+  mutable RayTracer m_tracer;
 };
 
 }  // namespace

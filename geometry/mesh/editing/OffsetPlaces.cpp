@@ -277,7 +277,9 @@ class PlaceFinder {
     for (int step = 0; step < kMostSteps; ++step) {
       Foot foot = m_surface.footOf(at(way));
       if (foot.triangle < 0) return false;
-      foot.isInside = foot.isInside && !passesWall(way);
+      // Beyond the other side of a bore or a thin wall there may be room again, but a copy there
+      // would turn the bore inside out.
+      if (isSurfaceBetween(m_tracer, m_start, at(way))) foot.isInside = false;
       if (foot.isInside) inner = way;
       const bool isNear = isOutwards || way.length() <= near;
       if (!isNear && foot.isInside && foot.gap > kBeside) return isSettled;
@@ -300,13 +302,6 @@ class PlaceFinder {
       way = *next;
     }
     return false;
-  }
-
-  // Whether a way leads through the surface. Beyond the other side of a bore or a thin wall there
-  // may be room again, but a copy there would turn the bore inside out.
-  bool passesWall(const Vector& way) {
-    const bool isHit = m_tracer.intersect(krLinear::PointFlt(m_start), at(way) - m_start);
-    return isHit && m_tracer.intersectionDist() < 1;
   }
 
   // Whether the surface is at all planes on which the way ends. The sides of a thin wall,
@@ -382,7 +377,11 @@ class PlaceFinder {
   struct Middle {
     double free = 0, taken = 1. / 64;
   };
-  Middle middleOfWall(const OffsetPlace& copy) const {
+  const Middle& middleOfWall(const OffsetPlace& copy) {
+    if (!m_middle) m_middle = findMiddle(copy);
+    return *m_middle;
+  }
+  Middle findMiddle(const OffsetPlace& copy) const {
     constexpr int kSteps = 5, kMost = 16;
     const auto isFree = [&](double share) {
       const Foot foot = m_surface.footOf(at(copy.way * share));
@@ -403,7 +402,7 @@ class PlaceFinder {
 
   // Puts a copy into the middle of the wall. Next to a thin edge that is not far, but never
   // nothing.
-  void drawBack(OffsetPlace& copy) const {
+  void drawBack(OffsetPlace& copy) {
     constexpr double kLeast = 0.01;  // where the vertex touches another body
     const double free = middleOfWall(copy).free;
     copy.state = OffsetPlace::kInWall;
@@ -418,15 +417,15 @@ class PlaceFinder {
   kr::vector<int> m_triangles;  // that a copy which moves is to keep the distance from
   kr::vector<OffsetPlane> m_planes;
   int m_numOwn = 0;  // of them those around the vertex, which come first
+  std::optional<Middle> m_middle;
 };
 
 }  // namespace
 
 Array<OffsetPlace> findOffsetPlaces(const OffsetSurface& surface) {
   Array<OffsetPlace> places(surface.mesh().getNumVertices());
-  const RayTracer shared = surface.makeTracer();
   krUtil::forEachBlock(places.size(), 1000, [&](int, int begin, int end) {
-    RayTracer tracer = shared;
+    RayTracer tracer = surface.tracer();
     for (int v = begin; v < end; ++v) places[v] = PlaceFinder(surface, tracer, v).find();
   });
   return places;

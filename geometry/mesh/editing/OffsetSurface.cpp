@@ -53,6 +53,8 @@ OffsetSurface::OffsetSurface(const CompactMesh& mesh, const MeshBoundaries& boun
       m_normals(mesh.getNumTriangles()),
       m_isSheet(findSheets(mesh, boundaries, adjacency)) {
   computeOctreeTris(mesh, m_octree, m_tris);
+  m_tracer.emplace(m_octree, m_tris, &mesh);
+  m_tracer->setFindNearestHit(true);
   krUtil::forEachBlock(m_normals.size(), 10000, [&](int, int begin, int end) {
     for (int t = begin; t < end; ++t) m_normals[t] = computeNormal(t);
   });
@@ -98,12 +100,6 @@ OffsetSurface::Foot OffsetSurface::footOf(const Point& place) const {
   return {foot.triangle, closest, gap, height, height > -kOnSurface};
 }
 
-RayTracer OffsetSurface::makeTracer() const {
-  RayTracer tracer(m_octree, m_tris, &m_mesh);
-  tracer.setFindNearestHit(true);
-  return tracer;
-}
-
 // How far the gap from a place to its foot, in distances, leads with the surface's normal. At an
 // edge or a corner that triangle counts to which it is steepest: the others may face away.
 double OffsetSurface::heightOver(const MeshCoord& foot, const Vector& gap) const {
@@ -121,6 +117,10 @@ double OffsetSurface::heightOver(const MeshCoord& foot, const Vector& gap) const
       steepest = rise;
   }
   return steepest;
+}
+
+bool isSurfaceBetween(RayTracer& tracer, const Point& a, const Point& b) {
+  return tracer.intersect(krLinear::PointFlt(a), b - a) && tracer.intersectionDist() < 1;
 }
 
 }  // namespace krGeom

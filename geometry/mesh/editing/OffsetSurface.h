@@ -1,5 +1,7 @@
 #pragma once
 
+#include <optional>
+
 #include "geometry/mesh/queries/MeshClosestPoint.h"
 #include "geometry/space/RayTracer.h"
 #include "krGeom/CompactMesh.h"
@@ -38,8 +40,8 @@ class OffsetSurface {
   };
   Foot footOf(const krLinear::Point& place) const;
 
-  // Finds how far a ray gets before it meets the surface. Each thread needs a copy of its own.
-  RayTracer makeTracer() const;
+  // For isSurfaceBetween. Each thread needs a copy of its own.
+  const RayTracer& tracer() const { return *m_tracer; }
 
  private:
   krLinear::Normal computeNormal(int triangle) const;
@@ -51,8 +53,12 @@ class OffsetSurface {
   const Octree m_octree;
   OctreeTris m_tris;
   const MeshClosestPoint m_closest;
+  std::optional<RayTracer> m_tracer;
   Array<krLinear::Normal> m_normals;
   BitVector m_isSheet;
 };
+
+// Whether the straight way between two places leads through the surface.
+bool isSurfaceBetween(RayTracer& tracer, const krLinear::Point& a, const krLinear::Point& b);
 
 }  // namespace krGeom

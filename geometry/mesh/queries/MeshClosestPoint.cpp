@@ -74,9 +74,22 @@ struct Nearest {
     limit2 = 1.001 * triangleDistance2(nearest, foot) + 1e-20 * size2;
   }
 
+  // Whether already the triangle's plane is farther off than the nearest point. So it is with most
+  // sides of a bore when p lies near its axis.
+  bool isPlaneFarther(int t) const {
+    constexpr double kRounding = 1 - 1e-12;  // it never changes which triangle is found
+    const float *a = corner(t, 0), *b = corner(t, 1), *c = corner(t, 2);
+    const Point pa(a[0], a[1], a[2]);
+    const krLinear::Vector normal =
+        cross(Point(b[0], b[1], b[2]) - pa, Point(c[0], c[1], c[2]) - pa);
+    const double height = (p - pa) * normal;
+    return height * height * kRounding > distance2 * normal.length2();
+  }
+
   void tryTriangle(int t) {
     const double gap2 = boxDistance2(corner(t, 0), corner(t, 1), corner(t, 2));
     if (!(gap2 < distance2) || gap2 > limit2) return;  // rules out most triangles
+    if (isPlaneFarther(t)) return;
     MeshCoord candidate;
     const double d = triangleDistance2(t, candidate);
     if (!(d < distance2)) return;

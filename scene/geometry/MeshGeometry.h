@@ -32,8 +32,8 @@ class MeshGeometry : public Geometry, public krSupport::Guard {
 
   State getState() const { return m_state; }  // any thread may ask
   void setState(State state);
-  // Unless it is uncompiled; and marks it all dirty. Nodes that share paged data have it read once
-  // for each of them.
+  // Who edits meshes in place ends with setLoadState of their data, then calls this for each node
+  // that shows them. Nodes that share paged data have it read once for each of them.
   void requestRecompile();
 
   // Only kept. Backs are hidden by getAppearance()->forceDrawPropertyS(u"sided", u"single").

@@ -10,7 +10,8 @@
 namespace krViewing {
 
 // Finds what lies under a point. Hit 0 is the nearest; an index without a hit gives null, zeros,
-// or -1 for distance and patch. A line counts within three pixels, and has no normal or uv.
+// or -1 for distance and patch. A line counts within three pixels, and has no normal or uv. An edge
+// that is drawn over its faces is among the hits, but not always the first.
 class Intersector : public kr::Thing {
  public:
   // From -1 at the window's left and lower edge to 1. True when anything was hit.

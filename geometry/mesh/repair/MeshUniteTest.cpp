@@ -409,13 +409,23 @@ TEST(MeshUnite, SheetMetalIsCutOrThatIsTold) {
 
 // Between walls that meet at a sharp edge, triangles close on each other.
 TEST(MeshUnite, WhatIsCutOneCallAfterTheOtherStaysClosed) {
-  CompactMesh mesh = makeBoxes({{{40, 30, 10}, {300, 0, 0}}});
-  for (const Box& slit : {Box{{0.6, 40, 12}, {-13.2, -356, 1}, 1.61, true},
-                          Box{{0.3, 40, 12}, {-321.9, -126, 6}, 2.84, true},
-                          Box{{0.3, 40, 12}, {203.5, -292, 3}, 0.95, true}}) {
-    addBodies(mesh, makeBoxes({slit}));
-    EXPECT_TRUE(meshUniteBodies(mesh));
-    EXPECT_EQ(countHoles(mesh), 0);
+  const std::vector<Box> slits[] = {{{{0.6, 40, 12}, {-13.2, -356, 1}, 1.61, true},
+                                     {{0.3, 40, 12}, {-321.9, -126, 6}, 2.84, true},
+                                     {{0.3, 40, 12}, {203.5, -292, 3}, 0.95, true}},
+                                    {{{0.3, 40, 12}, {-134.8, -292, 7}, 2.1, true},
+                                     {{0.3, 40, 12}, {32.2, -350, 7}, 1.54, true},
+                                     {{0.6, 40, 12}, {-258.8, -200, 7}, 2.62, true},
+                                     {{0.6, 40, 12}, {229.7, -234, 5}, 0.76, true}}};
+  for (const std::vector<Box>& tools : slits) {
+    CompactMesh mesh = makeBoxes({{{40, 30, 10}, {300, 0, 0}}});
+    for (const Box& slit : tools) {
+      addBodies(mesh, makeBoxes({slit}));
+      EXPECT_TRUE(meshUniteBodies(mesh));
+      EXPECT_EQ(countHoles(mesh), 0);
+    }
+    krUtil::Progress progress;
+    meshCompact(mesh, progress);
+    EXPECT_TRUE(MeshCharacteristics(mesh).checkGoodTriangles());  // none is there twice
   }
 }
 

@@ -399,19 +399,25 @@ std::vector<Replacement::Corner> Replacement::findCorners() const {
            thicknessOf(t, edge.firstVertex().point(), edge.secondVertex().point(),
                        edge.prev().firstVertex().point()) > 0;
   };
-  const auto isClosed = [&](TopoMeshEdge edge) {
-    const TopoMeshEdge twin = edge.twin();
-    return twin && twin.prev().firstVertex() == edge.prev().firstVertex() && !areSides(edge);
-  };
-  const std::vector<bool> isSkin = findSkins();
+  const auto pointOf = [this](TopoMeshVertex v) { return m_pointOf[v.hash()]; };
+  std::vector<bool> isGone = findSkins();
+  JoinedSets vertices;  // what has closed may have had two at one point
+  for (TopoMeshFace face = m_topo.firstFace(); face; face = face.next()) {
+    for (const TopoMeshEdge edge : {face.edge(), face.edge().next(), face.edge().prev()}) {
+      if (!edge.twin()) continue;
+      const TopoMeshVertex top = edge.prev().firstVertex(),
+                           bottom = edge.twin().prev().firstVertex();
+      if (pointOf(top) != pointOf(bottom) || areSides(edge)) continue;
+      isGone[face.hash()] = true;
+      vertices.join(int(top.hash()), int(bottom.hash()));
+    }
+  }
   std::vector<Corner> corners;
   for (TopoMeshFace face = m_topo.firstFace(); face; face = face.next()) {
-    if (isSkin[face.hash()] || isClosed(face.edge()) || isClosed(face.edge().next()) ||
-        isClosed(face.edge().prev()))
-      continue;
+    if (isGone[face.hash()]) continue;
     for (const TopoMeshEdge edge : {face.edge(), face.edge().next(), face.edge().prev()})
-      corners.push_back(
-          {int(edge.firstVertex().hash()), m_ownerOf[face.hash()], int(corners.size())});
+      corners.push_back({vertices.find(int(edge.firstVertex().hash())), m_ownerOf[face.hash()],
+                         int(corners.size())});
   }
   std::ranges::sort(corners);
   return corners;

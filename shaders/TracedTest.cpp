@@ -341,10 +341,19 @@ std::shared_ptr<const Mesh> turned(const std::vector<Vec2f>& outline, std::uint3
 }
 
 // Seen through water that fills it exactly, a basin looks as through water that reaches into its
-// wall, whole and cut open, and however the two meshes miss each other.
+// wall: from above and in the water, whole and cut open, however the two meshes miss each other.
 TEST(Traced, WaterWetsItsBasin) {
   const Vec3f toEye(0, -1, 0);
-  const auto pictureOf = [&](float reach, std::uint32_t segments, const std::vector<Cut>& cuts) {
+  const struct {
+    const char* name;
+    std::uint32_t segments;
+    Vec3f eye;
+    std::vector<Cut> cuts = {};
+  } cases[] = {{"the same corners", 24, {0, -2, 4}},
+               {"other corners", 17, {0, -2, 4}},
+               {"cut open", 17, {0, -2, 4}, {{{0, -0.3f, 0}, {toEye, toEye, toEye}}}},
+               {"in the water", 17, {0, -0.5f, 0.6f}}};
+  const auto pictureOf = [](const auto& c, float reach) {
     TestScene s;
     s.setSky({0, 0, 1}, {1, 0, 0});
     s.addLamp({0.3f, 0.2f, 5});
@@ -355,22 +364,20 @@ TEST(Traced, WaterWetsItsBasin) {
     const float r = 1 + reach;
     for (const EntityHandle& part :
          {s.add(turned({{3, 1}, {1, 1}, {1, 0}, {0, 0}}, 24), {wall}),
-          s.add(turned({{0, -reach}, {r, -reach}, {r, 0.9f}, {0, 0.9f}}, segments), {water})}) {
+          s.add(turned({{0, -reach}, {r, -reach}, {r, 0.9f}, {0, 0.9f}}, c.segments), {water})}) {
       Entity::Data data = part->data();
-      data.cuts = cuts;
+      data.cuts = c.cuts;
       Edit(part)->set(data);
     }
-    return s.render(fromEye({0, -2, 4}, {0, 0, 0.5f}, 0.3f, 48, 48), 4);
+    return s.render(fromEye(c.eye, {0, 0, 0.5f}, 0.3f, 48, 48), 4);
   };
-  for (const std::uint32_t segments : {24, 17})
-    for (const std::vector<Cut>& cuts :
-         {std::vector<Cut>(), {{{0, -0.3f, 0}, {toEye, toEye, toEye}}}}) {
-      const auto touching = pictureOf(0, segments, cuts), inside = pictureOf(0.03f, segments, cuts);
-      float difference = 0;
-      for (std::size_t i = 0; i < inside.size(); ++i)
-        difference += maxComponent(abs(touching[i].rgb() - inside[i].rgb())) / inside.size();
-      EXPECT_LT(difference, 3e-3f) << segments << ' ' << cuts.size();
-    }
+  for (const auto& c : cases) {
+    const auto touching = pictureOf(c, 0), inside = pictureOf(c, 0.03f);
+    float difference = 0;
+    for (std::size_t i = 0; i < inside.size(); ++i)
+      difference += maxComponent(abs(touching[i].rgb() - inside[i].rgb())) / inside.size();
+    EXPECT_LT(difference, 3e-3f) << c.name;
+  }
 }
 
 TEST(Traced, AFloorAndAWallThatCatchShadowsThrowNoneOnEachOther) {

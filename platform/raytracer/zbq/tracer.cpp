@@ -247,6 +247,9 @@ Vec4f Tracer::follow(Ray ray) {
       passed.add(*hit, 0);
       continue;
     }
+    if (ray.depth == 0 && !ray.liquid && !surface.context.frontSide && surface.layers > 0 &&
+        !surface.isWall() && askFor(ray, surface).wets)
+      ray.liquid = surface.hit.instance;  // the camera is in there
     meetWetted(ray, surface, entry);
     if (ray.isBent && (surface.context.frontSide || surface.hit.instance->opaque))
       leaveFirst(ray, surface, passed, entry);
@@ -294,17 +297,22 @@ bool Tracer::isInside(const Instance& solid, const Ray& ray, const Surface& surf
   return !other.context.frontSide;
 }
 
-// Notes what solid the ray is in after it has gone into one where that is cut open. No shader has
-// told there what light loses inside, so one is asked for a ray that doesn't count, for which
-// nothing is traced.
-void Tracer::goThroughSection(Ray& ray, Surface surface) {
-  const Instance& solid = *surface.hit.instance;
-  if (hasOpaqueMaterial(*solid.entity)) return;
+// What a shader tells of a solid, asked for a ray that doesn't count, for which nothing is traced.
+ShadingContext Tracer::askFor(const Ray& ray, Surface surface) {
   Ray unseen = ray;
   unseen.importance = 0;
   surface.ray = &unseen;
-  surface.layers = solid.entity->materials.size();
+  surface.layers = surface.hit.instance->entity->materials.size();
   shade(surface, 0);
+  return surface.context;
+}
+
+// Notes what solid the ray is in after it has gone into one where that is cut open. No shader has
+// told there what light loses inside.
+void Tracer::goThroughSection(Ray& ray, Surface surface) {
+  const Instance& solid = *surface.hit.instance;
+  if (hasOpaqueMaterial(*solid.entity)) return;
+  surface.context = askFor(ray, surface);
   if (surface.context.exitAbsorption != Vec3f() && isInside(solid, ray, surface))
     goThrough(ray, surface);
 }

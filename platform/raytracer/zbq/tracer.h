@@ -138,6 +138,7 @@ class Tracer final : public ShadingServices {
   Vec3f leftInside(const Ray& ray, const Surface& surface, const Vec3f& entry) const;
   bool isInside(const Instance& solid, const Ray& ray, const Surface& surface) const;
   static void goThrough(Ray& ray, const Surface& surface);
+  ShadingContext askFor(const Ray& ray, Surface surface);
   void goThroughSection(Ray& ray, Surface surface);
 
   void describe(ShadingContext& context, const Ray& ray) const;

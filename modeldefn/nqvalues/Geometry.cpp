@@ -154,7 +154,7 @@ bool SurfacePoint::stepFor(const Vec& V, double* duv) const {
 }
 
 std::optional<double> SurfacePoint::normalCurvature(const Vec& V, const Vec& Nref) const {
-  Vec N = cross(Su, Sv);
+  Vec N = cross(unit(Su), unit(Sv));
   double duv[2];
   if (!makeUnit(N) || !stepFor(unit(V), duv)) return std::nullopt;
   const double length2 = along(duv[0], duv[1]).length2();

@@ -9,10 +9,12 @@ using nqv::Vector;
 int zs_msf_cubic_deriv_coeffs(double t0, double t1, double t2, double t3, double* a1, double* a2,
                               double* a3, double* b1, double* b2, double* b3) {
   const double h[] = {t1 - t0, t2 - t0, t3 - t0};
+  // The divisors are products of three of these, in whatever unit.
+  const double reach = std::max({std::abs(h[0]), std::abs(h[1]), std::abs(h[2])});
   double *const a[] = {a1, a2, a3}, *const b[] = {b1, b2, b3};
   for (int i = 0; i < 3; ++i) {  // Lagrange's polynomial t (t - p) (t - q) / divisor
     const double p = h[(i + 1) % 3], q = h[(i + 2) % 3], divisor = h[i] * (h[i] - p) * (h[i] - q);
-    if (!(std::abs(divisor) >= NQ_tol_mach10)) return -1;
+    if (!(std::abs(divisor) > NQ_tol_mach10 * reach * reach * reach)) return -1;
     *a[i] = p * q / divisor;
     *b[i] = -2 * (p + q) / divisor;
   }

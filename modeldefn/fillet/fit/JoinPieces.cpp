@@ -143,7 +143,8 @@ bool msf::sidesAreSmooth(const zs_msf_header* header, int i) {
 
 void msf::zs_msf_move_to_chord(std::span<JointPoint> joint) {
   const auto standsStill = [](const JointPoint& p) {
-    return (p.behind - p.before).length2() < NQ_tol_mach10;
+    constexpr double kNoWay = 2e-4;  // as a share of `reach`, which has the unit of the model
+    return distance(p.behind, p.before) < kNoWay * p.reach;
   };
   double sum = 0;
   for (const JointPoint& p : joint) {

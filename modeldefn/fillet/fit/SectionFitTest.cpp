@@ -46,6 +46,19 @@ TEST(SectionFit, EndDerivativesOfACubicAreExact) {
   EXPECT_EQ(zs_msf_verify_xses_for_deriv_est(band.header.get(), 6, 7, 8, 9), 0);
 }
 
+TEST(SectionFit, EndDerivativesKnowNoUnit) {
+  for (double unit : {1.0, 1e-3, 1e-6}) {
+    double a[3], b[3];
+    const auto weights = [&](double t1, double t2, double t3) {
+      return zs_msf_cubic_deriv_coeffs(0, t1 * unit, t2 * unit, t3 * unit, &a[0], &a[1], &a[2],
+                                       &b[0], &b[1], &b[2]);
+    };
+    EXPECT_EQ(weights(1, 1, 2), -1);
+    ASSERT_EQ(weights(1, 2, 3), 0) << unit;
+    EXPECT_NEAR(a[0] * unit, 3, 1e-9);
+  }
+}
+
 TEST(SectionFit, SmallCreasesBetweenPiecesAreTakenOut) {
   const double X[] = {0, 0, 0, 0, 0, 1};
   for (double slope : {0.01, 0.1}) {

@@ -43,7 +43,7 @@ int zs_msf_eval_bs_zs_srf(const nq_spline* bs, double u, double v, int order, do
   if (order == 0) return 0;
   store(at->Su, Su);
   store(at->Sv, Sv);
-  store(nqv::unit(cross(at->Su, at->Sv)), N);
+  store(nqv::unit(cross(nqv::unit(at->Su), nqv::unit(at->Sv))), N);
   if (order == 1) return 0;
   store(at->Suu, Suu);
   store(at->Suv, Suv);

@@ -298,12 +298,14 @@ class SurfaceFit {
 
   // ---- Pieces
 
-  // Whether the four sections from i on, in steps of `step`, show the direction at i.
+  // Whether the four sections from i on, in steps of `step`, show the direction at i. Their gaps
+  // count as shares of their way, whatever its unit.
   bool showDirection(int i, int step) const {
+    const std::vector<double>& u = m_sections.u;
+    const double way = u[i + 3 * step] - u[i];
     double spread = 1;
     for (int a = 0; a < 4; ++a)
-      for (int b = 0; b < a; ++b)
-        spread *= std::abs(m_sections.u[i + a * step] - m_sections.u[i + b * step]);
+      for (int b = 0; b < a; ++b) spread *= (u[i + a * step] - u[i + b * step]) / way;
     const bool chordal =
         m_header->rail_mode == kCentreRail && zs_msf_is_chordType_chordal(m_header->chordType) == 1;
     return spread > NQ_tol_mach10 &&

@@ -59,7 +59,7 @@ std::optional<double> zs_msf_line_srf_it(const Vector& P, const Vector& D, const
   const SurfaceDomain domain = surfaceDomainOf(srf);
   for (int step = 0; step < kMostSteps; ++step) {
     const auto S = evalSurface(srf, uv.data(), 1);
-    const Vector N = S ? unit(cross(S->Su, S->Sv)) : Vector();
+    const Vector N = S ? unit(cross(unit(S->Su), unit(S->Sv))) : Vector();
     if (std::abs(N * D) < NQ_tol_mach10) break;
     const double t = (S->P - P) * N / (D * N);
     const Vector miss = P + t * D - S->P;

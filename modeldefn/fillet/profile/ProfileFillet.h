@@ -5,7 +5,9 @@
 // Fillets whose cross-sections the caller draws, at one place or several. See ProfileSetUp.h for
 // most arguments. With an alignMode other than 0 the fillet is built twice, and its sections follow
 // the faces' edges where the rails pass from face to face (1), also in curvature (3). Along one
-// rail it has mitres at corners, between surfaces.
+// rail it has mitres at corners, between surfaces. Between the drawn profiles its radius or wall
+// may be off by up to 0.2 mm, more than distTol: for a horn through drawn circles nq_sh_ribs_2rail
+// (nq_topo.h) is the plain way.
 //
 // 1 built, 2 built, but upside down somewhere, 0 nothing had changed. -1 bad surfaces or rails and
 // -4 unusable profiles (the header is freed), -2 no sections, -3 no surface, -5 the alignment

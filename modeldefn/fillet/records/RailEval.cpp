@@ -61,7 +61,7 @@ std::optional<RailFrame> pieceFrameAt(zs_msf_freeRail_piece* piece, double u) {
   // Near a pole, whose points coincide only within a tolerance, the product is noise.
   constexpr double kFlat = 1e-4;
   const double size2 = std::max(S->Su.length2(), S->Sv.length2());
-  if (f.N.length() > kFlat * size2 && makeUnit(f.N)) return f;
+  if (makeUnit(f.N, kFlat * size2)) return f;
   const auto limit = orientedNormal(f.piece->srf_entry, f.uv);
   if (!limit) return std::nullopt;
   f.N = *limit;

@@ -21,7 +21,7 @@ std::optional<NormalFrame> normalFrame(const nq_surface* srf, int sign, const do
   const auto S = evalSurface(srf, uv, 2);
   if (!S) return std::nullopt;
   const Vector W = cross(S->Su, S->Sv);
-  if (!(W * W >= NQ_tol_mach10)) return std::nullopt;
+  if (unit(cross(unit(S->Su), unit(S->Sv))) == Vector()) return std::nullopt;
   const double scale = (sign < 0 ? -1 : 1) / W.length();
   const Vector N = scale * W;
   return NormalFrame{*S, N, scale * across(cross(S->Suu, S->Sv) + cross(S->Su, S->Suv), N),
@@ -262,7 +262,7 @@ int zs_msf_crv_srf_it(const nq_ob* crv, const nq_ob* srf, double* t, double* uv,
     double C[3] = {}, D[3] = {};
     const auto S = evalSurface(srf, uv, 1);
     if (!S || nq_eval1_1(*t, crv, C, D) != 0) return 0;
-    const Vector gap = S->P - Vector(C), N = unit(cross(S->Su, S->Sv));
+    const Vector gap = S->P - Vector(C), N = unit(cross(unit(S->Su), unit(S->Sv)));
     if (gap.length() < attainable(tol, S->Su, S->Sv))
       return std::abs(start - *t) > maxStep ? 0 : step;
     const double slope = N * Vector(D);

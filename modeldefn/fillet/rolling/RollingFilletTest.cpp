@@ -175,10 +175,9 @@ TEST(RollingFillet, OtherScalesAndFarFromTheOrigin) {
   }
 }
 
-TEST(RollingFillet, InMetresItIsAsExact) {
-  int spans[2];
-  for (int i : {0, 1}) {
-    const double unit = i ? 1e-3 : 1;
+TEST(RollingFillet, InMetresAndKilometresItIsAsExact) {
+  int inMillimetres = 0;
+  for (double unit : {1.0, 1e-3, 1e-6}) {
     const ScopedValue tol(NQ_tol_dist, unit * NQ_tol_dist);
     Corner c = boss();
     for (const auto& side : c.owned) nq_scale(side, Triple(), unit);
@@ -186,9 +185,10 @@ TEST(RollingFillet, InMetresItIsAsExact) {
     in.dist_tol = unit * kTol;
     ASSERT_EQ(c.roll(in), 1);
     EXPECT_LT(measure(c.header.get(), 2 * unit).gap(), unit * kTol);
-    spans[i] = nq_n_spu_in_srf(c.fillet());
+    const int spans = nq_n_spu_in_srf(c.fillet());
+    if (unit == 1) inMillimetres = spans;
+    EXPECT_LE(spans, inMillimetres + 2);
   }
-  EXPECT_LE(spans[1], spans[0] + 2);
 }
 
 TEST(RollingFillet, ChordsAndSetbacksOnASteeplyBentSide) {

@@ -171,7 +171,7 @@ int zs_msf_set_Bez_G3(int n, double* CV0, double* CV1, double* CV2, double* CV3,
   double step[2];
   if (!S->stepFor(nqv::unit(Vector(CV1) - Vector(CV0)), step)) return 0;
   const Vector C1 = S->along(step[0], step[1]);
-  Vector B = cross(C1, nqv::unit(cross(S->Su, S->Sv)));
+  Vector B = cross(C1, nqv::unit(cross(nqv::unit(S->Su), nqv::unit(S->Sv))));
   const double w = C1 * C1, c1 = 1.0 / n, c2 = c1 / (n - 1), c3 = c2 / (n - 2);
   if (!makeUnit(B) || !(w * c3 >= NQ_tol_mach10)) return -1;
   const Jet C = flat ? Jet{C1, {}, {}} : normalSection(srfObj, uv, step, B);

@@ -18,7 +18,7 @@ bool zs_msf_osrf_eval(nq_srfdat* side, double d) {
   const nq_osrf offset{{NQ_K_OSRF}, const_cast<nq_surface*>(side->srf), d, {}, 0};
   nq_sp1* p = side->sp;
   if (nq_eval2_1(p->uv[0], p->uv[1], &offset, p->P, p->Pu, p->Pv) != 0) return false;
-  if (cross(Vector(p->Pu), Vector(p->Pv)).length() > NQ_tol_mach10) return true;
+  if (sineBetween(unit(Vector(p->Pu)), unit(Vector(p->Pv))) > NQ_tol_mach10) return true;
   // A pole has no two directions to step in, but a place just beside it has.
   constexpr double kInwards = 1e-5;
   p->uv[0] += kInwards * (side->u0 + side->u1 - 2 * p->uv[0]);
@@ -49,8 +49,8 @@ int zs_msf_x_sspl_off_it(nq_srfdat* side0, nq_srfdat* side1, int o0, int o1, dou
   for (int step = 1; step <= kMostSteps; ++step) {
     if (!zs_msf_osrf_eval(side0, o0 * r) || !zs_msf_osrf_eval(side1, o1 * r)) return 0;
     const Vector O0(side0->sp->P), O1(side1->sp->P);
-    Vector M0 = cross(Vector(side0->sp->Pu), Vector(side0->sp->Pv));
-    Vector M1 = cross(Vector(side1->sp->Pu), Vector(side1->sp->Pv));
+    Vector M0 = cross(unit(Vector(side0->sp->Pu)), unit(Vector(side0->sp->Pv)));
+    Vector M1 = cross(unit(Vector(side1->sp->Pu)), unit(Vector(side1->sp->Pv)));
     if (!makeUnit(M0) || !makeUnit(M1)) return 0;
     // The tangent planes meet in the line through X along L.
     Vector L = cross(M1, M0);

@@ -47,7 +47,7 @@ struct Arc {
   }
   Vector normalAt(double t) const {
     const SurfacePoint S = onFillet(t);
-    return unit(cross(S.Su, S.Sv));
+    return unit(cross(unit(S.Su), unit(S.Sv)));
   }
   double chord() const { return distance(at(0), at(1)); }
 };

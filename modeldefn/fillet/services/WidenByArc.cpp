@@ -22,7 +22,7 @@ namespace {
 // t^2 (1 - t)^3 times a square with its root there.
 void bendStart(double* cvs, const SurfacePoint& S, double t) {
   const Vector before = pointOf(cvs, 2);
-  Vector N = unit(cross(S.Su, S.Sv));
+  Vector N = unit(cross(unit(S.Su), unit(S.Sv)));
   if ((before - S.P) * N < 0) N = -N;
   const double curvature = cross(S.Sv, S.Svv).length() / std::pow(S.Sv.length(), 3);
   zs_msf_set_Bez_P2(7, Triple(N), cvs, cvs + 3, cvs + 6, S.Svv * N < 0 ? -curvature : curvature);
@@ -38,7 +38,8 @@ bool zs_msf_xse_arc_extended(const nq_surface* srf, double u, double degrees, in
   const double uv[2][2] = {{u, v.t0}, {u, v.t1}};
   const auto start = evalSurface(srf, uv[0], 2), end = evalSurface(srf, uv[1], 1);
   if (!start || !end) return false;
-  const Vector N = unit(cross(start->Su, start->Sv)), Y = unit(start->Sv), T = unit(end->Sv);
+  const Vector N = unit(cross(unit(start->Su), unit(start->Sv))), Y = unit(start->Sv),
+               T = unit(end->Sv);
   // The normals of a half circle are one line, and its centre is their middle.
   const bool isHalf = std::abs(N * T) < NQ_tol_machsqrt && Y * T < 0;
   const Vector chord = end->P - start->P;

@@ -64,6 +64,7 @@ class HoleFiller {
   void moveNewVertices(const Array<krLinear::Vector>& positions);
   bool crossesItself() const;
   Array<krLinear::Vector> findFairPositions(bool isHeld) const;
+  double densityAt(TopoMeshVertex v) const;
 
   TopoMesh& m_mesh;
   MeshModifyRep& m_region;
@@ -78,6 +79,7 @@ class HoleFiller {
   kr::set<TopoMeshEdge> m_inner;                      // one half of each edge inside the patch
   kr::vector<TopoMeshVertex> m_newVertices;           // inside the patch
   kr::unordered_map<TopoMeshVertex, double> m_scale;  // how long edges are around it
+  bool m_isGraded = false;  // triangles in the middle are larger than at the rim
 };
 
 template <class Visit>
@@ -256,6 +258,7 @@ void HoleFiller::refine(const Loop& loop, krUtil::Progress& progress) {
   for (const TopoMeshVertex v : loop) m_scale[v] = scaleAround(v);
   while (!progress.cancelled() && m_newVertices.size() < kEnough && subdivideFaces())
     meshSwapEdgesRepeatedly(m_mesh, m_inner, m_swapper);
+  m_isGraded = m_newVertices.size() >= kEnough;
 }
 
 double heightOf(const TopoMeshVertex (&corners)[3]) {
@@ -376,6 +379,17 @@ bool HoleFiller::crossesItself() const {
   return !MeshCharacteristics(*meshConvertRep(m_mesh, faces)).checkNonIntersecting();
 }
 
+// An umbrella grows with the area that it spans. Unless that is taken out, a patch whose triangles
+// are larger in the middle comes out flat there.
+double HoleFiller::densityAt(TopoMeshVertex v) const {
+  if (!m_isGraded) return 1;
+  double sum2 = 0;
+  int n = 0;
+  for (TopoMeshEdgeVertexIterator it(v); it.valid(); it.next(), ++n)
+    sum2 += it.edge().vector().length2();
+  return sum2 > 0 ? n / sum2 : 0;
+}
+
 // Where the umbrella, the sum of the vectors to a vertex's neighbours, vanishes when it is taken
 // twice. Vertices on a boundary have no part in it. None when nothing around ties the patch down.
 // Those around a patch that is held back pull it no more than its edges can balance.
@@ -403,10 +417,10 @@ Array<krLinear::Vector> HoleFiller::findFairPositions(bool isHeld) const {
     const TopoMeshVertex v = m_newVertices[row];
     int numNeighbours = 0;
     forEachInnerNeighbour(v, [&](TopoMeshVertex w) {
-      addUmbrella(row, w, 1);
+      addUmbrella(row, w, densityAt(w));
       ++numNeighbours;
     });
-    addUmbrella(row, v, -numNeighbours);
+    addUmbrella(row, v, -numNeighbours * densityAt(v));
   }
   SparseFactor factor;
   if (!factor.factorize(system)) return {};

@@ -12,7 +12,7 @@ namespace krGeom {
 
 enum HoleQuality {
   kTriangulated = 0,  // no new vertices
-  kRefined = 1,       // triangles as large as those around the hole, if that are no millions
+  kRefined = 1,       // triangles as large as those around the hole, unless that takes millions
   kFaired = 2,        // and a smooth surface, unless that would cross itself
 };
 

@@ -109,27 +109,28 @@ TEST_F(MeshHoleFillTest, Sphere) {
   }
 }
 
-// Triangles as small as those around would be over a million.
-TEST_F(MeshHoleFillTest, ALongFineRimGetsAPatchOfBoundedSize) {
+// The top of a ball is missing, and its rim slopes by 45 degrees. Triangles as small as those
+// around would be over a million.
+TEST_F(MeshHoleFillTest, ALongFineRimGetsASmoothPatchOfLargerTriangles) {
   constexpr int kLength = 3000;
-  m_mesh.resizeVertexArray(2 * kLength);
+  constexpr double kRadius = kLength / 2 / std::numbers::pi;
+  m_mesh.resizeVertexArray(4 * kLength);
   Array<MeshTriangle> triangles;
-  for (int v = 0; v < kLength; ++v) {
-    const double angle = 2 * std::numbers::pi * v / kLength,
-                 radius = kLength / 2 / std::numbers::pi;
-    const int next = (v + 1) % kLength;
-    for (const int ring : {0, 1}) {
-      m_mesh.getVertices()[ring * kLength + v].set((radius + ring) * std::cos(angle),
-                                                   (radius + ring) * std::sin(angle), 0);
-    }
+  for (int v = 0; v < m_mesh.getNumVertices(); ++v) {
+    const int ring = v / kLength, next = v % kLength == kLength - 1 ? v + 1 - kLength : v + 1;
+    const double angle = 2 * std::numbers::pi * v / kLength, radius = kRadius + ring;
+    m_mesh.getVertices()[v].set(radius * std::cos(angle), radius * std::sin(angle), -ring);
+    if (ring == 3) continue;
     triangles.append({{v, v + kLength, next}});
     triangles.append({{next, v + kLength, next + kLength}});
   }
   m_mesh.copyTriangles(triangles.size(), triangles.data());
   compute();
-  EXPECT_EQ(fill(kRefined, {m_boundaries.getStart(0)[0] < kLength ? 0 : 1}), 1);
-  EXPECT_GT(m_mesh.getNumTriangles(), 100000);
+  EXPECT_EQ(fill(kFaired, {m_boundaries.getStart(0)[0] < kLength ? 0 : 1}), 1);
   EXPECT_LT(m_mesh.getNumTriangles(), 600000);
+  krLinear::Range3d box;
+  m_mesh.getBoundingBox(box);
+  EXPECT_NEAR(box.max.z / kRadius, std::numbers::sqrt2 - 1, 0.06);
 }
 
 // Two slopes of a roof and its gables. Along the ridge the vertices of one slope stand between

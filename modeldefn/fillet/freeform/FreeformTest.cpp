@@ -35,6 +35,21 @@ TEST(Freeform, EveryContinuityOnCurvedSides) {
   }
 }
 
+TEST(Freeform, AnotherUnitChangesNothing) {
+  Vector inMillimetres;
+  for (double unit : {1.0, 1 / 1024.0}) {  // a power of two, so that no digit changes
+    const ScopedValue tol(NQ_tol_dist, unit * NQ_tol_dist),
+        tol2(NQ_tol_dist2, unit * unit * NQ_tol_dist2);
+    RailedCorner c = railedCurvedCorner(unit);
+    FreeformInput in = inputFor(c);
+    in.dist_tol = unit * kTol;
+    ASSERT_EQ(c.run(freeform, in), 1);
+    const Vector P = c.at(0.37, 0.4) / unit;
+    if (unit == 1) inMillimetres = P;
+    EXPECT_TRUE(near(P, inMillimetres));
+  }
+}
+
 TEST(Freeform, SectionsChangeSteadilyOnATwistedCorner) {
   RailedCorner c = railedCurvedCorner();
   FreeformInput in = inputFor(c);

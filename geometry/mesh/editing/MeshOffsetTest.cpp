@@ -883,7 +883,7 @@ TEST_F(MeshOffsetTest, HollowsAKnobOnARod) {
 }
 
 // Beyond the other side of the bore or slot there is room for its copies again, where they would
-// turn it inside out.
+// turn it inside out. Nor may those along a bore's axis leave a tunnel.
 TEST_F(MeshOffsetTest, BoresAndRoundSlotsNarrowerThanTheLayerBecomeSolid) {
   constexpr int kAround = 24, kRings = 20, kNumFins = 5;
   std::vector<std::array<double, 2>> pipe, fins = {{10, 0}, {19, 0}};
@@ -898,7 +898,7 @@ TEST_F(MeshOffsetTest, BoresAndRoundSlotsNarrowerThanTheLayerBecomeSolid) {
   const struct {
     const std::vector<std::array<double, 2>>& profile;
     double inside, outside, height, distance;
-  } cases[] = {{pipe, 6.5, 7.5, 500, 30}, {fins, 10, 19, 8, 2}};
+  } cases[] = {{pipe, 6.5, 7.5, 500, 9}, {pipe, 6.5, 7.5, 500, 30}, {fins, 10, 19, 8, 2}};
   for (const auto& [profile, inside, outside, height, distance] : cases) {
     m_mesh = makeRing(profile, kAround);
     m_cache.clear();

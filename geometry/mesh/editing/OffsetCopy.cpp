@@ -6,7 +6,8 @@
 #include <limits>
 #include <utility>
 
-#include "geometry/mesh/connectivity/MeshComponents.h"
+#include "geometry/mesh/editing/OffsetThreads.h"
+#include "geometry/mesh/elements/JoinedSets.h"
 #include "geometry/mesh/elements/TriangleEdges.h"
 #include "geometry/plane/TriangulatePolygon.h"
 #include "geometry/topo/MeshTwin.h"
@@ -72,26 +73,35 @@ class CopyBuilder {
     m_mesh.reserve(2 * m_numVertices, mesh.getNumTriangles());
     for (int v = 0; v < m_numVertices; ++v) m_mesh.allocVertex(m_surface.point(v));
     for (int v = 0; v < m_numVertices; ++v) m_mesh.allocVertex(pointAt(v, 1));
-    const BitVector isSolid = findSolid();
-    for (int t = 0; t < mesh.getNumTriangles(); ++t) {
-      const auto [a, b, c] = mesh.getTriangles()[t].vertices;
-      if (isSolid.isBitSet(a)) continue;
+    const Array<MeshTriangle> triangles = cutOffsetThreads(m_surface, m_places);
+    const BitVector isSolid = findSolid(triangles);
+    for (int t = 0; t < triangles.size(); ++t) {
+      const auto [a, b, c] = triangles[t].vertices;
+      if (isGone(triangles[t]) || isSolid.isBitSet(a)) continue;
       m_mesh.allocTriangle(copyOf(c), copyOf(b), copyOf(a));
       m_sources.append(t);
     }
   }
 
-  // The vertices of closed bodies whose copies all are in walls.
-  BitVector findSolid() const {
-    Array<int> pieces;
-    const int numPieces = meshComponents(m_surface.mesh(), m_surface.adjacency(), &pieces);
-    BitVector isHollow(numPieces), isSolid(m_numVertices);
+  static bool isGone(const MeshTriangle& corners) {
+    return corners[0] == corners[1] || corners[1] == corners[2] || corners[2] == corners[0];
+  }
+
+  // The vertices of closed pieces whose copies all are in walls.
+  BitVector findSolid(const Array<MeshTriangle>& triangles) const {
+    JoinedSets pieces;
+    for (const MeshTriangle& corners : triangles) {
+      if (isGone(corners)) continue;
+      pieces.join(corners[0], corners[1]);
+      pieces.join(corners[1], corners[2]);
+    }
+    BitVector isHollow(m_numVertices), isSolid(m_numVertices);
     for (int v = 0; v < m_numVertices; ++v) {
-      if (pieces[v] >= 0 && (m_places[v].state != OffsetPlace::kInWall || m_surface.isSheet(v)))
-        isHollow.setBit(pieces[v]);
+      if (m_places[v].state != OffsetPlace::kInWall || m_surface.isSheet(v))
+        isHollow.setBit(pieces.find(v));
     }
     for (int v = 0; v < m_numVertices; ++v) {
-      if (pieces[v] >= 0 && !isHollow.isBitSet(pieces[v])) isSolid.setBit(v);
+      if (!isHollow.isBitSet(pieces.find(v))) isSolid.setBit(v);
     }
     return isSolid;
   }

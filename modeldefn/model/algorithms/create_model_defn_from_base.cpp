@@ -230,12 +230,11 @@ hierarchical_item* create_model_defn_from_base::findHierarchicalItem(const scene
 // shows the item made there, which may not have been met yet.
 bool create_model_defn_from_base::addPainted(const scene_node* node) {
   const scene_survey::Place place = placeOf(node), plain = m_survey->plainOf(place);
-  const void* const variant = m_survey->variantOf(plain);
   const scene_node* const above = m_groups.back().node;
-  if (variant == m_survey->variantOf(place) || isOpen(plain.node) ||
+  if (plain == place || isOpen(plain.node) ||
       (above && scene_survey::keyOf(above) == scene_survey::keyOf(node)))
     return false;
-  hierarchical_item*& made = m_items[variant];
+  hierarchical_item*& made = m_items[m_survey->variantOf(plain)];
   Item item = made;
   if (!made) {
     const std::size_t firstItem = m_openItems.size();
@@ -250,15 +249,14 @@ bool create_model_defn_from_base::addPainted(const scene_node* node) {
 }
 
 void create_model_defn_from_base::makePlain(const scene_survey::Place& plain) {
-  const unsigned before = std::exchange(m_without, plain.without);
+  const unsigned before = std::exchange(m_covered, plain.covered);
   const_cast<scene_node*>(plain.node)->traverse(*this);
-  m_without = before;
+  m_covered = before;
 }
 
 void create_model_defn_from_base::addGeometry(const scene_node* node, const Item& item,
                                               const node_looks& paint) {
-  const unsigned common = paint.kinds == 0 ? 0 : m_survey->commonKindsIn(placeOf(node));
-  m_openItems.push_back({item, paint, common, m_survey->isHiddenHereOnly(node)});
+  m_openItems.push_back({item, paint, m_survey->isHiddenHereOnly(node)});
 }
 
 // The item, in a group that tells what holds at this place only.
@@ -281,7 +279,8 @@ void create_model_defn_from_base::visitLeaf(scene_node* node, Create create) {
   copyName(node->getName(), *item);
   const bool hasLooks = dynamic_cast<hierarchical_geometry*>(item.get()) ||
                         dynamic_cast<hierarchical_external_model*>(item.get());
-  associateNodeAndEntity(node, item.get(), {node, hasLooks ? kAllStyles & ~m_without : 0});
+  associateNodeAndEntity(node, item.get(),
+                         {node, hasLooks ? m_survey->ownKindsOfShape(placeOf(node)) : 0});
   copyTexture(*node, *item);
   addGeometry(node, item);
 }
@@ -349,7 +348,7 @@ bool create_model_defn_from_base::preNodeSwitch(scene_node_switch* node) { retur
 bool create_model_defn_from_base::preNodeReference(scene_node_reference* node) {
   scene_node* const item = node->getItem();
   if (!item || typeid(*item) != typeid(scene_external_model) || !repeats(*item, *node) ||
-      !m_survey->lookAlike({item, kAllStyles}, {node, kAllStyles}))
+      !m_survey->lookAlike(item, node))
     return openGroup(node);
   visitExternalShape(node, static_cast<scene_external_model*>(item)->getExternalShape());
   return false;
@@ -373,17 +372,24 @@ bool create_model_defn_from_base::openGroup(scene_node* node) {
     addGeometry(node, made);
     return false;
   }
-  m_groups.push_back({.node = node,
-                      .unit = m_groups.back().unit,
-                      .made = &made,
-                      .firstItem = m_openItems.size(),
-                      .firstInstance = m_openInstances.size()});
+  pushGroup({.node = node,
+             .unit = m_groups.back().unit,
+             .made = &made,
+             .firstItem = m_openItems.size(),
+             .firstInstance = m_openInstances.size()});
   return true;
+}
+
+void create_model_defn_from_base::pushGroup(Group group) {
+  group.paint = m_survey->ownPaintOf(placeOf(group.node));
+  m_covered |= group.paint.kinds;
+  m_groups.push_back(std::move(group));
 }
 
 create_model_defn_from_base::Group create_model_defn_from_base::popGroup() {
   Group child = std::move(m_groups.back());
   m_groups.pop_back();
+  m_covered &= ~child.paint.kinds;
   return child;
 }
 
@@ -411,7 +417,7 @@ void create_model_defn_from_base::closeGroup() {
 bool create_model_defn_from_base::isOwnGroupOfPart(const Group& child) const {
   const scene_node_part* const part = m_groups.back().part;
   const scene_node& node = *child.node;
-  if (!part ||
+  if (!part || child.paint.kinds != 0 ||
       (typeid(node) != typeid(scene_node_group) && typeid(node) != typeid(scene_node_reference)) ||
       !repeats(node, *part))
     return false;
@@ -459,31 +465,14 @@ void create_model_defn_from_base::groupItems(const Group& child) {
   // Before the members come, which would all be told of it.
   if (child.matrix) group->setLocalTransform(new hierarchical_transform_matrix(*child.matrix));
   copyName(child.node->getName(), *group);
-  const node_looks paint = commonPaintOf(itemsOf(child));
-  for (const OpenItem& open : itemsOf(child))
-    group->appendItem(paint.kinds != 0 ? open.item : placed(open));
+  for (const OpenItem& open : itemsOf(child)) group->appendItem(placed(open));
   if (auto* const choices = dynamic_cast<hierarchical_switch*>(group.get()))
     copyChoices(child, *choices);
   m_openItems.resize(child.firstItem);
-  associateNodeAndEntity(child.node, group.get(), paint);
+  associateNodeAndEntity(child.node, group.get(), child.paint);
   // Instances are not in the group, so a node with any must be walked each time.
   if (instancesOf(child).empty()) *child.made = group.get();
   addGeometry(child.node, group);
-}
-
-// A group whose items are all painted alike is painted itself, or each way there and back would add
-// one. Any other has no styles, since these would win over all below it.
-node_looks create_model_defn_from_base::commonPaintOf(std::span<const OpenItem> items) const {
-  node_looks paint = items.front().paint;
-  for (const OpenItem& open : items) {
-    if (open.paint.kinds == 0 || open.hidden) return {};
-    paint.kinds |= open.paint.kinds;
-  }
-  // Some of them may have by themselves what others are painted with.
-  for (const OpenItem& open : items)
-    if ((paint.kinds & ~open.common) || !m_survey->lookAlike({open.paint.node, paint.kinds}, paint))
-      return {};
-  return paint;
 }
 
 // Copies the choices of a switch, of which some may have no item.
@@ -505,6 +494,8 @@ void create_model_defn_from_base::liftInstances(const Group& child) {
     if (child.matrix && !instance.name) instance.name = child.node->getName();
     if (layer >= 0) instance.layer = layer;
     instance.hidden |= hidden;
+    if (!instance.paint.node) instance.paint.node = child.paint.node;
+    instance.paint.kinds |= child.paint.kinds;
   }
 }
 
@@ -541,11 +532,11 @@ bool create_model_defn_from_base::preNodePart(scene_node_part* node) {
     addPart(node, known);
     return false;
   }
-  m_groups.push_back({.node = node,
-                      .part = node,
-                      .unit = unit,
-                      .firstItem = m_openItems.size(),
-                      .firstInstance = m_openInstances.size()});
+  pushGroup({.node = node,
+             .part = node,
+             .unit = unit,
+             .firstItem = m_openItems.size(),
+             .firstInstance = m_openInstances.size()});
   return true;
 }
 
@@ -566,7 +557,7 @@ void create_model_defn_from_base::visitNodePart(scene_node_part* node) {
   m_openInstances.resize(content.firstInstance);
   m_openItems.resize(content.firstItem);
   createProduct(*node, origin, shape.get());
-  associateNodeAndEntity(node, shape.get(), {});
+  associateNodeAndEntity(node, shape.get(), content.paint);
   m_parts[m_survey->variantOf(placeOf(node))] = shape.get();
   addPart(node, shape.get());
 }
@@ -625,7 +616,7 @@ void create_model_defn_from_base::assembleTops() {
   if (tops.empty()) return;
   const Instance& first = tops.front();
   if (tops.size() == 1 && first.matrix == AffineMatrix::Identity && first.layer < 0 &&
-      !first.hidden)
+      !first.hidden && first.paint.kinds == 0)
     return;
 
   shape_representation& top =

@@ -35,10 +35,11 @@ class representation_map;
 // comes out of all levels: that something is hidden by itself in a hidden instance or group, or
 // lies on a layer of its own within another one.
 //
+// Each style is on the outermost thing that had it, such as the group of a design variant, so what
+// joins that later is painted, too. It wins over those of the things within.
+//
 // A model that is made editable and saved again and again keeps its tree; only the first time may
-// add groups. The colour of one variant may stand on the part itself, and that variant's group then
-// has no styled_item; to repaint it, add one, as the outermost wins. An object serves one run,
-// during which nothing else may use the source.
+// add groups. An object serves one run, during which nothing else may use the source.
 class create_model_defn_from_base : public scene_graph_traversal {
  public:
   // All three are borrowed. The system's name goes into the origins of the products.
@@ -82,7 +83,6 @@ class create_model_defn_from_base : public scene_graph_traversal {
   struct OpenItem {
     Item item;
     node_looks paint = {};  // at this place only
-    unsigned common = 0;    // if painted: the kinds of styles that all shapes in it share here
     bool hidden = false;    // at this place only
   };
   // A part on its way up to the part around it, with what the nodes between say of it.
@@ -98,6 +98,7 @@ class create_model_defn_from_base : public scene_graph_traversal {
   struct Group {
     scene_node* node = nullptr;
     const scene_node_part* part = nullptr;           // the node, if it is one
+    node_looks paint = {};                           // of its own, for all in it
     const krLinear::AffineMatrix* matrix = nullptr;  // of a transform node
     bool isMatrixApplied = false;                    // its item has it already
     double unit = 0;                                 // in metres; 0 if not known
@@ -121,19 +122,19 @@ class create_model_defn_from_base : public scene_graph_traversal {
   void closeGroup();
   bool isOwnGroupOfPart(const Group& child) const;
   bool repeats(const scene_node& inner, const scene_node& outer) const;
+  void pushGroup(Group group);
   Group popGroup();
   std::span<const OpenItem> itemsOf(const Group& closed) const;
   std::span<Instance> instancesOf(const Group& closed);
   void groupItems(const Group& child);
   void copyChoices(const Group& from, hierarchical_switch& to) const;
   void liftInstances(const Group& child);
-  node_looks commonPaintOf(std::span<const OpenItem> items) const;
   kr::Reference<hierarchical_group> createGroup(const scene_node* node);
 
   template <class Create>
   void visitLeaf(scene_node* node, Create create);
   void visitExternalShape(scene_node* node, external_shape* original);
-  scene_survey::Place placeOf(const scene_node* node) const { return {node, m_without}; }
+  scene_survey::Place placeOf(const scene_node* node) const { return {node, m_covered}; }
   bool addPainted(const scene_node* node);
   void makePlain(const scene_survey::Place& plain);
   void addGeometry(const scene_node* node, const Item& item, const node_looks& paint = {});
@@ -158,7 +159,7 @@ class create_model_defn_from_base : public scene_graph_traversal {
   kr::Reference<model> m_model;
   kr::Reference<model_presentation> m_presentation;
   std::vector<Group> m_groups;
-  unsigned m_without = 0;  // the kinds of styles that what is being made has only at its places
+  unsigned m_covered = 0;  // the kinds of styles that something around what is being made has
   std::vector<OpenItem> m_openItems;
   std::vector<Instance> m_openInstances;
   std::vector<StyleTarget> m_styleTargets;

@@ -256,6 +256,47 @@ TEST(DefinitionRoundTrip, WhatStandsInSeveralColoursStaysOne) {
   }
 }
 
+// Whichever variant comes first, or if there is only one. The hand has a colour of its own, which
+// shows only as it was made.
+TEST(DefinitionRoundTrip, WhatJoinsAPaintedThingGetsItsColours) {
+  const auto joinAllGroups = [](model& edited) {
+    edited.sceneGraph.required(false);
+    std::map<std::string, hierarchical_group*> groups;
+    for (scene_node* const node : nodesOf<scene_node>(edited))
+      if (auto* const group = dynamic_cast<hierarchical_group*>(node->getEntity()->getEntity());
+          group && node->getName())
+        groups[node->getName()->asUTF8()] = group;
+    for (const auto& [name, group] : groups)
+      group->appendItem(pointLeaf(("new in " + name).c_str()));
+  };
+  for (const std::vector<int>& order : {std::vector{0, 1, 2}, {2, 1, 0}, {1}}) {
+    TestDefinition d;
+    const auto hand = pointLeaf("hand"), six = pointLeaf("six");
+    const auto dial = groupOf({six, pointLeaf("twelve")}), hands = groupOf({hand});
+    const kr::Reference<hierarchical_group> variants[] = {
+        groupOf({dial, hand}), groupOf({dial, hands}, shift(1)),
+        groupOf({dial, hand, groupOf({six})}, shift(2))};
+    dial->setName(new label("dial"));
+    hands->setName(new label("hands"));
+    d.style(hand.get(), painted(0.125));
+    const auto choices = groupOf<hierarchical_switch>({});
+    for (const int i : order) {
+      choices->appendItem(variants[i]);
+      variants[i]->setName(new label(("variant " + std::to_string(i)).c_str()));
+      if (i > 0) d.style(variants[i].get(), painted(0.25 * i));
+    }
+    auto* const watch = d.product({choices});
+    auto* const shop = d.product();
+    d.instance(shop, watch, {});
+    if (order.size() > 1) d.style(d.instance(shop, watch, shift(0, 1)), painted(1));
+
+    kr::Reference<model> made = d.owner;
+    for (int round = 0; round < 2; ++round) made = definitionOf(*savedAndRead(*made));
+    for (model* const edited : {made.get(), d.owner.get()}) joinAllGroups(*edited);
+    EXPECT_EQ(visiblePoints(*made), visiblePoints(*d.owner)) << "variant " << order[0] << " first";
+  }
+}
+
 // Each kind of style counts by itself.
 TEST(DefinitionRoundTrip, WhatIsPaintedInSeveralKindsOfStylesStaysOne) {
   struct Looks {

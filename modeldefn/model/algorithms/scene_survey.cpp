@@ -1,5 +1,6 @@
 #include "modeldefn/model/algorithms/scene_survey.h"
 
+#include <algorithm>
 #include <bit>
 
 #include "modelbase/scene/scene_branches.h"
@@ -80,6 +81,7 @@ scene_survey::scene_survey(const scene_graph* graph) {
         const int layer = node.getLayerIndex();
         if (layer >= 0 && (!above || above->getNode()->getLayerIndex() != layer))
           m_layers.insert(keyOf(&node), layer);
+        m_isPainted = m_isPainted || (above && node_styles::kindsOf(*above->getNode()) != 0);
         anyHidden |= !node.getVisible();
         if (typeid(node) == typeid(scene_node_switch)) {
           const auto& choices = static_cast<const scene_node_switch&>(node);
@@ -89,14 +91,17 @@ scene_survey::scene_survey(const scene_graph* graph) {
         return true;
       },
       [&](const scene_node& shape) {
-        const scene_node* const first = m_firstShapes.insert(keyOf(&shape), &shape).first.value();
+        auto& [first, isShared] = m_shapes.insert(keyOf(&shape), {&shape}).first.value();
         if (first == &shape) return;
-        m_looksDiffer = m_looksDiffer || !lookAlike({first, kAllStyles}, {&shape, kAllStyles});
+        isShared = true;
+        m_looksDiffer = m_looksDiffer || !lookAlike(first, &shape);
         m_formsDiffer = m_formsDiffer || faceStylesOf(*first) != faceStylesOf(shape);
       })
       .traverse();
   if (anyHidden) findHidden(graph);
-  if (m_looksDiffer) findPlainPlaces(*graph);
+  if (!m_looksDiffer) return;
+  findOwnKinds(graph->getRootNode());
+  findPlainPlaces(graph->getRootNode());
 }
 
 void scene_survey::findHidden(const scene_graph* graph) {
@@ -120,7 +125,7 @@ const void* scene_survey::keyOf(const scene_node* node) {
 
 const void* scene_survey::variantOf(const Place& place) const {
   if (!place.node) return nullptr;
-  return classOf(place.node, m_looksDiffer ? looksBelow(place).kinds : 0);
+  return classOf(place.node, m_looksDiffer ? looksBelow(*place.node).ownKinds() : 0);
 }
 
 const void* scene_survey::classOf(const scene_node* node, unsigned kinds) const {
@@ -147,7 +152,7 @@ scene_survey::Content scene_survey::contentOf(const scene_node& node, unsigned k
     if (children[i] && isHiddenHereOnly(children[i])) content.push_back(isHidden);
     content.push_back(children[i] ? classOf(children[i], kinds) : nullptr);
   }
-  if (!children.empty() || !m_firstShapes.contains(keyOf(&node))) return content;
+  if (!children.empty() || !m_shapes.contains(keyOf(&node))) return content;
   const auto append = [&](const Content& more) {
     content.insert(content.end(), more.begin(), more.end());
   };
@@ -156,77 +161,72 @@ scene_survey::Content scene_survey::contentOf(const scene_node& node, unsigned k
   return content;
 }
 
-// A style of a whole covers those of the shapes in it, each kind by itself, but can't take away
-// what it lacks. So a thing is made as it is where it isn't painted. If that can't be told, it is
-// made as in the outermost place, which stays so on each way there and back, but without the kinds
-// of styles that another place lacks.
-void scene_survey::findPlainPlaces(const scene_graph& graph) {
-  constexpr int kMostWalks = 100;  // what stands in itself, in a damaged file, may never settle
-  bool isChanged = true;
-  for (int i = 0; i < kMostWalks && isChanged; ++i) {
-    PlainPlaces found = plainPlacesBelow(graph.getRootNode());
-    isChanged = false;
-    for (const auto& [form, places] : found) {
-      const auto before = m_plainPlaces.find(form);
-      isChanged = isChanged || before == m_plainPlaces.end() || before.value() != places;
-    }
-    m_plainPlaces = std::move(found);
+// Calls visit(place, node above) from the top, level by level, and goes below it if that says true.
+template <class Visit>
+void scene_survey::forEachPlace(const scene_node* root, Visit visit) const {
+  std::array<kr::unordered_set<const scene_node*>, kAllStyles + 1> entered;
+  std::vector<std::pair<Place, const scene_node*>> open{{{root}, nullptr}};
+  for (std::size_t next = 0; next < open.size(); ++next) {
+    const auto [place, above] = open[next];
+    if (!place.node || !entered[place.covered].insert(place.node).second || !visit(place, above))
+      continue;
+    const unsigned covered = place.covered | ownPaintOf(place).kinds;
+    for (const scene_node* const child : childrenOf(*place.node))
+      open.push_back({{child, covered}, place.node});
   }
 }
 
-// From the top, level by level. What stands in a painted thing has that paint, too, and doesn't
-// count, as far as the last walk has told; so each one settles one more level.
-scene_survey::PlainPlaces scene_survey::plainPlacesBelow(const scene_node* root) const {
-  PlainPlaces found;
-  std::array<kr::unordered_set<const scene_node*>, kAllStyles + 1> entered;
-  std::vector<std::pair<Place, const scene_node*>> open{{{root}, nullptr}};  // with the node above
-  for (std::size_t next = 0; next < open.size(); ++next) {
-    auto [place, above] = open[next];
-    if (!place.node || !entered[place.without].insert(place.node).second) continue;
-    if (canBePainted(*place.node) && !(above && keyOf(above) == keyOf(place.node))) {
-      addPlace(place, found[classOf(place.node, 0)]);
-      const Place plain = plainOf(place);
-      if (plain.node == place.node)
-        place = plain;
-      else if (variantOf(plain) != variantOf(place))
-        continue;
-    }
-    for (const scene_node* const child : childrenOf(*place.node))
-      open.push_back({{child, place.without}, place.node});
-  }
-  return found;
+// What a node has, unless something around it has given it that. It can't tell of what is in one
+// place only, which nothing asks for.
+void scene_survey::findOwnKinds(const scene_node* root) {
+  forEachPlace(root, [&](const Place& place, const scene_node*) {
+    if (!looksBelow(*place.node).areShared) return false;
+    const void* const key = keyOf(place.node);
+    const unsigned own = m_shapes.contains(key) ? node_styles::kindsOf(*place.node) & ~place.covered
+                                                : ownPaintOf(place).kinds;
+    if (own != 0) m_ownKinds[key] |= own;
+    return true;
+  });
+  m_looks.clear();  // which didn't know them
+}
+
+// A style of a whole covers those of the shapes in it, each kind by itself, but can't take away
+// what it lacks. So a thing is made as it is where nothing around it has a style, or else where it
+// has the fewest kinds. What stands in a painted thing is not made there.
+void scene_survey::findPlainPlaces(const scene_node* root) {
+  forEachPlace(root, [&](const Place& place, const scene_node* above) {
+    if (!looksBelow(*place.node).areShared) return false;
+    const bool isOneWithAbove =
+        above && (keyOf(above) == keyOf(place.node) || typeid(*above) == typeid(scene_node_part));
+    if (isOneWithAbove || !canBePainted(*place.node)) return true;
+    addPlace(place, m_plainPlaces[classOf(place.node, 0)]);
+    return plainOf(place) == place;
+  });
 }
 
 // Keeps only those that can't be painted on another one.
 void scene_survey::addPlace(const Place& place, std::vector<Place>& plain) const {
   constexpr std::size_t kMostPlain = 8;  // more would take long where all shapes differ anyhow
-  for (auto known = plain.begin(); known != plain.end(); ++known) {
-    const std::optional<unsigned> here = kindsInTheWay(*known, place);
-    if (here == 0u) return;
-    const std::optional<unsigned> there = kindsInTheWay(place, *known);
-    if (!here && !there) continue;
-    const Place onKnown{known->node, known->without | here.value_or(kAllStyles)},
-        onNew{place.node, place.without | there.value_or(kAllStyles)};
-    if (here && std::popcount(onKnown.without) <= std::popcount(onNew.without)) {
-      *known = onKnown;
-    } else {
-      plain.erase(known);
-      plain.insert(plain.begin(), onNew);  // first, as it may do for others of them, too
-    }
+  if (std::ranges::any_of(plain, [&](const Place& known) { return servesFor(known, place); }))
     return;
-  }
+  std::erase_if(plain, [&](const Place& known) { return servesFor(place, known); });
   if (plain.size() < kMostPlain) plain.push_back(place);
 }
 
-// The kinds of styles that the plain place would have to lack, so that a style of the whole turns
-// it into the painted one. Nothing if none can, since the shapes differ there in other ways.
-std::optional<unsigned> scene_survey::kindsInTheWay(const Place& plain,
-                                                    const Place& painted) const {
-  const Looks before = looksBelow(plain), after = looksBelow(painted);
-  const unsigned surplus = before.kinds & ~after.kinds;
-  const bool differsWithin = classOf(plain.node, after.mixed) != classOf(painted.node, after.mixed);
-  if (differsWithin || (surplus & before.mixed)) return std::nullopt;
-  return surplus;
+// Of two that can be painted on each other, that is the one with more styles of its own.
+bool scene_survey::servesFor(const Place& plain, const Place& painted) const {
+  const auto numHidden = [&](const Place& place) {
+    return std::popcount(looksBelow(*place.node).own & place.covered);
+  };
+  return canBecome(plain, painted) &&
+         (numHidden(plain) <= numHidden(painted) || !canBecome(painted, plain));
+}
+
+// Whether a style of the whole turns the plain place into the painted one.
+bool scene_survey::canBecome(const Place& plain, const Place& painted) const {
+  const Looks before = looksBelow(*plain.node), after = looksBelow(*painted.node);
+  return !(before.ownKinds() & ~after.kinds) &&
+         classOf(plain.node, after.mixed) == classOf(painted.node, after.mixed);
 }
 
 // Parts rise out of the groups around them, and are painted by themselves.
@@ -239,36 +239,45 @@ scene_survey::Place scene_survey::plainOf(const Place& place) const {
   const auto found = m_plainPlaces.find(classOf(place.node, 0));
   if (found == m_plainPlaces.end()) return place;
   for (const Place& plain : found.value())
-    if (kindsInTheWay(plain, place) == 0u) return plain;
+    if (canBecome(plain, place)) return plain;
   return place;
 }
 
 node_looks scene_survey::paintOf(const Place& place) const {
+  if (!m_looksDiffer) return {};
   const Place plain = plainOf(place);
-  if (plain == place) return {};
-  const Looks before = looksBelow(plain), after = looksBelow(place);
-  node_looks paint{after.first};
-  for (const unsigned kind : {kPointStyles, kCurveStyles, kSurfaceStyles}) {
-    const bool isSame =
-        (before.common() & kind) && lookAlike({before.first, kind}, {after.first, kind});
-    if (!isSame) paint.kinds |= after.common() & kind;
-  }
-  return paint;
+  const Looks before = looksBelow(*plain.node), after = looksBelow(*place.node);
+  if (!before.first || !after.first) return {};
+  const unsigned shown = before.common() & ~plain.covered & kindsAlike(before.first, after.first);
+  return {after.first, after.common() & ~shown & ~place.covered};
 }
 
-scene_survey::Looks scene_survey::looksBelow(const Place& place) const {
-  Looks looks = looksBelow(*place.node);
-  looks.kinds &= ~place.without;
-  looks.mixed &= ~place.without;
-  return looks;
+// In a graph that was made from a definition, the nodes of a painted thing and of all in it have
+// the style. Of a transform node and the group in it that show one entity, the group counts.
+node_looks scene_survey::ownPaintOf(const Place& place) const {
+  const scene_node& node = *place.node;
+  const unsigned kinds = m_isPainted ? node_styles::kindsOf(node) & ~place.covered : 0;
+  if (kinds == 0) return {};
+  const std::vector<const scene_node*> children = childrenOf(node);
+  if (children.empty() ||
+      (children.size() == 1 && children[0] && keyOf(children[0]) == keyOf(&node)))
+    return {};
+  const Looks looks = looksBelow(node);
+  if (!looks.first) return {};
+  return {looks.first, kinds & looks.common() & kindsAlike(&node, looks.first)};
 }
 
 scene_survey::Looks scene_survey::looksBelow(const scene_node& node) const {
   if (const auto known = m_looks.find(&node); known != m_looks.end()) return known.value();
   Looks looks;
   const std::vector<const scene_node*> children = childrenOf(node);
-  if (children.empty() && m_firstShapes.contains(keyOf(&node)))
-    looks = {.first = &node, .kinds = node_styles::kindsOf(node)};
+  const auto shape = children.empty() ? m_shapes.find(keyOf(&node)) : m_shapes.end();
+  if (shape != m_shapes.end())
+    looks = {
+        .first = &node, .kinds = node_styles::kindsOf(node), .areShared = shape.value().isShared};
+  if (const auto own = m_ownKinds.find(keyOf(&node)); own != m_ownKinds.end())
+    looks.own = own.value();
+  if (children.empty()) return looks;
   for (const scene_node* const child : children) {
     if (!child) continue;
     const Looks more = looksBelow(*child);
@@ -276,9 +285,9 @@ scene_survey::Looks scene_survey::looksBelow(const scene_node& node) const {
     if (!more.first) continue;
     if (!looks.first) looks.first = more.first;
     looks.kinds |= more.kinds;
-    looks.mixed |= more.mixed;
-    for (const unsigned kind : {kPointStyles, kCurveStyles, kSurfaceStyles})
-      if (!lookAlike({looks.first, kind}, {more.first, kind})) looks.mixed |= kind;
+    looks.own |= more.own;
+    looks.areShared |= more.areShared;
+    looks.mixed |= more.mixed | (kAllStyles & ~kindsAlike(looks.first, more.first));
   }
   m_looks.insert(&node, looks);
   return looks;
@@ -295,6 +304,15 @@ scene_survey::Content scene_survey::looksOf(const node_looks& shape) const {
   looks[4] = firstLike(node.getSurfaceStyle(true));
   looks[5] = firstLike(node.getSurfaceStyle(false));
   return looks;
+}
+
+unsigned scene_survey::kindsAlike(const scene_node* a, const scene_node* b) const {
+  const Content looksOfA = looksOf({a, kAllStyles}), looksOfB = looksOf({b, kAllStyles});
+  const auto isAlike = [&](int from, int to) {
+    return std::equal(&looksOfA[from], &looksOfA[to], &looksOfB[from]);
+  };
+  return (isAlike(0, 1) ? kPointStyles : 0) | (isAlike(1, 2) ? kCurveStyles : 0) |
+         (isAlike(2, 6) ? kSurfaceStyles : 0);
 }
 
 // Styles of single faces win over a style of the whole, so instances can't differ in them.

@@ -4,7 +4,6 @@
 #include <compare>
 #include <cstdint>
 #include <map>
-#include <optional>
 #include <set>
 #include <vector>
 
@@ -39,10 +38,11 @@ class scene_survey {
   // What the nodes of one entity have in common; a node without entity stands for itself.
   static const void* keyOf(const scene_node* node);
 
-  // Where a thing stands: its node there, and the kinds of styles that it is taken to lack then.
+  // Where a thing stands: its node there, and the kinds of styles that something around it has,
+  // which win over its own.
   struct Place {
     const scene_node* node;
-    unsigned without = 0;
+    unsigned covered = 0;
     bool operator==(const Place&) const = default;
   };
   // A key that nodes have in common when the same is to be seen below them: instances of one entity
@@ -52,10 +52,15 @@ class scene_survey {
   // show one part or item. Most often the place itself.
   Place plainOf(const Place& place) const;
   node_looks paintOf(const Place& place) const;  // which does that; without kinds if none is needed
-  // The kinds of styles in which all shapes there look alike.
-  unsigned commonKindsIn(const Place& place) const { return looksBelow(place).common(); }
-  bool lookAlike(const node_looks& a, const node_looks& b) const {
-    return looksOf(a) == looksOf(b);
+  // The kinds of styles that a shape has itself. If nothing in the graph stands in several colours,
+  // it can keep those that the things around it have, too.
+  unsigned ownKindsOfShape(const Place& place) const {
+    return m_looksDiffer ? kAllStyles & ~place.covered : kAllStyles;
+  }
+  // The styles that a thing around others has itself. They win over those of all in it.
+  node_looks ownPaintOf(const Place& place) const;
+  bool lookAlike(const scene_node* a, const scene_node* b) const {
+    return kindsAlike(a, b) == kAllStyles;
   }
 
  private:
@@ -77,37 +82,50 @@ class scene_survey {
 
   using PlainPlaces = kr::unordered_map<const void*, std::vector<Place>>;  // of each form
 
+  struct Shape {
+    const scene_node* first;
+    bool isShared = false;
+  };
+
   // Of the shapes below a node.
   struct Looks {
     const scene_node* first = nullptr;
-    unsigned kinds = 0;  // of styles that any of them has
-    unsigned mixed = 0;  // those in which they differ
+    unsigned kinds = 0;      // of styles that any of them has
+    unsigned mixed = 0;      // those in which they differ
+    unsigned own = 0;        // that any of them has where nothing around it has one
+    bool areShared = false;  // one of them also stands elsewhere
     bool hasParts = false;
     unsigned common() const { return kinds & ~mixed; }
+    unsigned ownKinds() const { return kinds & own; }
   };
 
   // Where only those kinds of styles count; without any, the class of the node's form.
   const void* classOf(const scene_node* node, unsigned kinds) const;
   Content contentOf(const scene_node& node, unsigned kinds) const;
   Looks looksBelow(const scene_node& node) const;
-  Looks looksBelow(const Place& place) const;
   Content looksOf(const node_looks& shape) const;
+  unsigned kindsAlike(const scene_node* a, const scene_node* b) const;
   Content faceStylesOf(const scene_node& shape) const;
   const surface_side_style* firstLike(const surface_side_style* style) const;
   void findHidden(const scene_graph* graph);
-  void findPlainPlaces(const scene_graph& graph);
-  PlainPlaces plainPlacesBelow(const scene_node* root) const;
+  template <class Visit>
+  void forEachPlace(const scene_node* root, Visit visit) const;
+  void findOwnKinds(const scene_node* root);
+  void findPlainPlaces(const scene_node* root);
   void addPlace(const Place& place, std::vector<Place>& plain) const;
-  std::optional<unsigned> kindsInTheWay(const Place& plain, const Place& painted) const;
+  bool servesFor(const Place& plain, const Place& painted) const;
+  bool canBecome(const Place& plain, const Place& painted) const;
   bool canBePainted(const scene_node& node) const;
 
   kr::unordered_set<const scene_node*> m_hiddenNodes;    // those below visible ones
   kr::unordered_map<const void*, bool> m_seenElsewhere;  // for their entities
-  kr::unordered_map<const void*, const scene_node*, hash_by_place> m_firstShapes;
+  kr::unordered_map<const void*, Shape, hash_by_place> m_shapes;
+  kr::unordered_map<const void*, unsigned> m_ownKinds;  // of styles that shapes have by themselves
   kr::unordered_map<const void*, const scene_node_switch*> m_firstSwitches;
   kr::unordered_map<const void*, int> m_layers;
   int m_numLinks = 0;
   bool m_looksDiffer = false, m_formsDiffer = false;      // of what has one key
+  bool m_isPainted = false;                               // something is as a whole
   mutable std::array<Classes, kAllStyles + 1> m_classes;  // by the kinds of styles that count
   mutable kr::unordered_map<const scene_node*, Looks> m_looks;
   PlainPlaces m_plainPlaces;

@@ -37,6 +37,20 @@ void dumpList(dump_file& file, int level, const char* heading, const List& list,
 
 }  // namespace
 
+// Depth-first searches for one shape, which look at each other one once, however often it is
+// shared.
+class ring_search {
+ public:
+  explicit ring_search(const shape_representation* target) : m_target(target) {}
+
+  // Whether the target is the shape, or found anywhere below it.
+  bool meetsTarget(const shape_representation* shape);
+
+ private:
+  const shape_representation* const m_target;
+  std::unordered_set<const shape_representation*> m_seen;  // the target is not below them
+};
+
 shape_representation::shape_representation(const kr::Reference<label>& name,
                                            const kr::Reference<representation_context>& context)
     : representation(name, context) {}
@@ -46,11 +60,16 @@ template <class Relationship>
 void shape_representation::relate(const kr::Reference<Relationship>& related,
                                   kr::vector<kr::Reference<Relationship>>& list) {
   const representation* const child = related->getRepresentation1();
-  if (isRepresentationTheTop(child) || !acyclic_representation(asShape(child), this)) return;
+  ring_search rings(this);
+  if (!mayHold(child, rings)) return;
   list.append(related);
   connectSignals(child);
   sendMembership(related.get(), true);
   related->avoidCycle2(true);  // last, since that may have been all that held this shape
+}
+
+bool shape_representation::mayHold(const representation* part, ring_search& rings) const {
+  return !isRepresentationTheTop(part) && !rings.meetsTarget(asShape(part));
 }
 
 void shape_representation::relateShapeRepresentation(const kr::Reference<relationship>& related) {
@@ -60,6 +79,21 @@ void shape_representation::relateShapeRepresentation(const kr::Reference<relatio
 void shape_representation::relateShapeRepresentation(
     const kr::Reference<placed_relationship>& related) {
   relate(related, m_placedRelationships);
+}
+
+void shape_representation::relateShapeRepresentations(
+    const kr::vector<kr::Reference<placed_relationship>>& related) {
+  const kr::Reference held = this;  // as they may be all that does
+  const int numBefore = m_placedRelationships.size();
+  ring_search rings(this);
+  for (const kr::Reference<placed_relationship>& each : related) {
+    const representation* const child = each->getRepresentation1();
+    if (!mayHold(child, rings)) continue;
+    m_placedRelationships.append(each);
+    connectSignals(child);
+    each->avoidCycle2(true);
+  }
+  if (m_placedRelationships.size() > numBefore) sendChange(value_changed);
 }
 
 void shape_representation::relateExternalShape(
@@ -139,15 +173,16 @@ void geometric_shape_representation::gsrModified(value_modification& change) {
     setGRIContext(item, dynamic_cast<geometric_representation_context*>(getContextOfItems()));
 }
 
-// A depth-first search that looks at each shape once, however often it is shared.
-bool acyclic_representation(const shape_representation* shape, const shape_representation* target) {
-  std::unordered_set<const shape_representation*> seen;
+bool ring_search::meetsTarget(const shape_representation* shape) {
   std::vector<const shape_representation*> open{shape};
   while (!open.empty()) {
     const shape_representation* const next = open.back();
     open.pop_back();
-    if (!next || !seen.insert(next).second) continue;
-    if (next == target) return false;
+    if (!next || !m_seen.insert(next).second) continue;
+    if (next == m_target) {
+      m_seen.clear();
+      return true;
+    }
     for (representation_iterator items(next); items.valid(); items.next())
       if (auto* const instance = dynamic_cast<const mapped_item*>(items.getItem()))
         open.push_back(instancedBy(instance));
@@ -156,7 +191,11 @@ bool acyclic_representation(const shape_representation* shape, const shape_repre
     for (int i = 0; i < next->getNumRelationshipsWithTransform(); ++i)
       open.push_back(otherEnd(*next->getRelationshipWithTransform(i), next));
   }
-  return true;
+  return false;
+}
+
+bool acyclic_representation(const shape_representation* shape, const shape_representation* target) {
+  return !ring_search(target).meetsTarget(shape);
 }
 
 bool acyclic_mapped_item_use(const mapped_item* item, const shape_representation* target) {

@@ -8,6 +8,7 @@ namespace krModelDefn {
 class external_shape_with_transform;
 class mapped_item;
 class model;
+class ring_search;
 class shape_definition_representation;
 
 // A shape: its own items, and the shapes that are assembled into it. It passes on the changes of
@@ -25,6 +26,8 @@ class shape_representation : public representation {
   // top product's shape or contains this one.
   void relateShapeRepresentation(const kr::Reference<relationship>& related);
   void relateShapeRepresentation(const kr::Reference<placed_relationship>& related);
+  // Sends one change for all of them, since each placed part hears of every change of this shape.
+  void relateShapeRepresentations(const kr::vector<kr::Reference<placed_relationship>>& related);
   void relateExternalShape(const kr::Reference<external_shape_with_transform>& shape);
   // Takes the part out again; removeItem tells where it is shown then. Nothing happens for a
   // relationship that isn't here.
@@ -58,6 +61,7 @@ class shape_representation : public representation {
   template <class Relationship>
   void relate(const kr::Reference<Relationship>& related,
               kr::vector<kr::Reference<Relationship>>& list);
+  bool mayHold(const representation* part, ring_search& rings) const;
   void ownedByShapeDefinitionRep(shape_definition_representation* owner) {
     m_owner = owner;
     m_hasBeenPart = true;

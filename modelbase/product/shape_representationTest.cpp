@@ -137,6 +137,24 @@ TEST(ShapeRepresentation, NothingComesToContainItself) {
   EXPECT_EQ(lowest->getRepresentation1(), other.get());
 }
 
+// Each placed part hears of every change of the shape around it, so many would take long one by
+// one.
+TEST(ShapeRepresentation, ManyPartsJoinInOneChange) {
+  const Shape part = newShape(), assembly = newShape(), around = newShape();
+  relate(assembly, around);
+  kr::vector<Reference<shape_representation::placed_relationship>> places;
+  for (const Shape& child : {part, around, part})
+    places.append(new shape_representation_relationship_with_transform(
+        nullptr, nullptr, child, assembly,
+        new item_defined_transformation(nullptr, nullptr, nullptr, nullptr)));
+  ChangeLog log(*assembly);
+  assembly->relateShapeRepresentations(places);
+  EXPECT_EQ(log.take(), "v0");
+  ASSERT_EQ(assembly->getNumRelationshipsWithTransform(), 2);
+  for (const int i : {0, 1})
+    EXPECT_EQ(assembly->getRelationshipWithTransform(i)->getRepresentation1(), part.get());
+}
+
 TEST(ShapeRepresentation, TheTopProductIsNeverAPart) {
   const Shape top = newShape(), other = newShape();
   const Reference product = new shape_definition_representation(

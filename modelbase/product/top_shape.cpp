@@ -112,17 +112,15 @@ kr::Reference<shape_definition_representation> special_top_above(
   return top;
 }
 
-kr::Reference<shape_representation_relationship_with_transform> relate_loose_product(
+kr::Reference<shape_representation_relationship_with_transform> create_loose_relationship(
     shape_representation& part, shape_representation& top) {
   krString::IString relatedName;
   relatedName.format("related %S", part.getName() ? part.getName()->asWChar() : u"");
   const kr::Reference name(new label(relatedName));
   const kr::Reference description(new text(kLooseProduct));
   const kr::Reference inPlace(new item_defined_transformation(name, description, nullptr, nullptr));
-  const kr::Reference related(new shape_representation_relationship_with_transform(
-      name, description, &part, &top, inPlace));
-  top.relateShapeRepresentation(related);
-  return related;
+  return new shape_representation_relationship_with_transform(name, description, &part, &top,
+                                                              inPlace);
 }
 
 void find_top_shape_definition_representations(
@@ -146,9 +144,12 @@ kr::Reference<shape_definition_representation> find_top_shape_definition_represe
   if (tops.isEmpty()) return nullptr;
   if (tops.size() > 1) {
     const kr::Reference special = special_top_above(*owner, *tops.front());
+    shape_representation& assembly = *special->getRepresentation();
+    kr::vector<kr::Reference<shape_representation::placed_relationship>> loose;
     for (const auto& top : tops)
       if (top != special)
-        relate_loose_product(*top->getRepresentation(), *special->getRepresentation());
+        loose.append(create_loose_relationship(*top->getRepresentation(), assembly));
+    assembly.relateShapeRepresentations(loose);
     tops = {special};
   }
   const kr::Reference top = tops.front();

@@ -24,9 +24,9 @@ kr::Reference<shape_definition_representation> find_top_shape_definition_represe
 kr::Reference<shape_definition_representation> special_top_above(
     model& owner, const shape_definition_representation& part);
 
-// Puts a part under the special top product only for want of another place. It leaves this when it
-// joins an assembly, or is no product of the model any more.
-kr::Reference<shape_representation_relationship_with_transform> relate_loose_product(
+// Once related, puts a part under the special top product only for want of another place. It leaves
+// this when it joins an assembly, or is no product of the model any more.
+kr::Reference<shape_representation_relationship_with_transform> create_loose_relationship(
     shape_representation& part, shape_representation& top);
 
 }  // namespace krModelDefn

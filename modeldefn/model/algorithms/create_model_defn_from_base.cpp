@@ -140,8 +140,7 @@ kr::Reference<model> create_model_defn_from_base::perform() {
   m_groups.emplace_back();
   traverse();
   assembleTops();
-  // Last, since each new instance searches the items of its part for a ring.
-  for (const auto& [shape, item] : m_contents) shape->addItem(item.get());
+  fillShapes();
   assignStyles();
   if (m_model->product.getNumProducts() == 0) m_model.reset();
   return m_model;
@@ -548,12 +547,12 @@ void create_model_defn_from_base::visitNodePart(scene_node_part* node) {
   if (node->getToleranceTable()) tableOf(*shape) = *node->getToleranceTable();
   setLengthUnit(tableOf(*shape), content.unit);
 
+  for (const OpenItem& open : itemsOf(content)) m_contents.emplace_back(shape.get(), placed(open));
   const kr::Reference origin = createOrigin(node->getProductDefinition());
   if (dynamic_cast<const product_origin_top*>(origin.get()))
     placeTopParts(instancesOf(content), *shape);
   else
     for (const Instance& instance : instancesOf(content)) createMappedItem(instance, *shape);
-  for (const OpenItem& open : itemsOf(content)) m_contents.emplace_back(shape.get(), placed(open));
   m_openInstances.resize(content.firstInstance);
   m_openItems.resize(content.firstItem);
   createProduct(*node, origin, shape.get());
@@ -610,6 +609,12 @@ void create_model_defn_from_base::createMappedItem(const Instance& instance,
   present(item.get(), instance.layer, instance.hidden, instance.paint);
 }
 
+// After the instances are made, as each searches the items of its part for a ring, but before parts
+// stand under a top product, as all there hear of each item.
+void create_model_defn_from_base::fillShapes() {
+  for (const auto& [shape, item] : std::exchange(m_contents, {})) shape->addItem(item.get());
+}
+
 // What the nodes above all parts say is kept by a top product, in the unit of the first part.
 void create_model_defn_from_base::assembleTops() {
   const std::span<const Instance> tops = m_openInstances;
@@ -629,16 +634,20 @@ void create_model_defn_from_base::assembleTops() {
 // it joins an assembly.
 void create_model_defn_from_base::placeTopParts(std::span<const Instance> parts,
                                                 shape_representation& top) {
+  fillShapes();
+  kr::vector<kr::Reference<shape_representation::placed_relationship>> places;
   kr::unordered_map<const shape_representation*, int> numPlaces;
   for (const Instance& instance : parts) ++numPlaces[instance.shape];
   for (const Instance& instance : parts) {
     const bool isLoose = instance.matrix == AffineMatrix::Identity &&
                          numPlaces[instance.shape] == 1 && !m_sources.contains(instance.shape);
     const auto related =
-        isLoose ? relate_loose_product(*instance.shape, top) : placeTopPart(instance, top);
+        isLoose ? create_loose_relationship(*instance.shape, top) : placeTopPart(instance, top);
     if (instance.name) related->setName(const_cast<label*>(instance.name));
     present(related.get(), instance.layer, instance.hidden, instance.paint);
+    places.append(related);
   }
+  top.relateShapeRepresentations(places);
 }
 
 kr::Reference<shape_representation::placed_relationship> create_model_defn_from_base::placeTopPart(
@@ -650,7 +659,6 @@ kr::Reference<shape_representation::placed_relationship> create_model_defn_from_
       new item_defined_transformation(name, nullptr, create_axis2_placement_3d_at_origin(),
                                       target.frame));
   related->setScale(target.scale.x, target.scale.y, target.scale.z);
-  top.relateShapeRepresentation(related);
   return related;
 }
 

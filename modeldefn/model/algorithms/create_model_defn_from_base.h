@@ -148,6 +148,7 @@ class create_model_defn_from_base : public scene_graph_traversal {
                      geometric_shape_representation* shape);
   kr::Reference<product_origin> createOrigin(const product_definition* before) const;
   void createMappedItem(const Instance& instance, geometric_shape_representation& assembly);
+  void fillShapes();
   void assembleTops();
   void placeTopParts(std::span<const Instance> parts, shape_representation& top);
   kr::Reference<shape_representation::placed_relationship> placeTopPart(

@@ -1155,15 +1155,16 @@ TEST(EditedDefinition, IsSavedWithWhatAListenerAddsMeanwhile) {
     krRTB::SignalClient client = {};
   };
   for (const bool addsProduct : {false, true}) {
-    for (int addsAt = 0; addsAt < 6; ++addsAt) {
+    for (int addsAt = 0;; ++addsAt) {
       EditedShapes shapes;
       for (const auto kind : {EditedShapes::kMesh, EditedShapes::kSquare}) shapes.add(kind, 1);
       shapes.d.product({pointLeaf("first")});
       Adder adder{shapes, addsProduct, addsAt};
       model& m = *shapes.d.owner;
       m.valueSignal.addCallback(new krRTB::MemberFunction(&adder, &Adder::hear), adder.client);
-      EXPECT_EQ(visiblePoints(*savedAndRead(m)), Lines({"first 0 0 0", "late 0 0 0"}))
-          << "message " << addsAt;
+      const kr::Reference<model> read = savedAndRead(m);
+      if (addsAt > 0 && adder.numHeard <= addsAt) break;  // the last message has been tried
+      EXPECT_EQ(visiblePoints(*read), Lines({"first 0 0 0", "late 0 0 0"})) << "message " << addsAt;
     }
   }
 }

@@ -64,6 +64,8 @@ std::vector<const scene_node*> childrenOf(const scene_node& node) {
   return children;
 }
 
+bool isStyled(const Path* place) { return place && node_styles::kindsOf(*place->getNode()) != 0; }
+
 bool choosesAlike(const scene_node_switch& a, const scene_node_switch& b) {
   bool alike = a.getNumItems() == b.getNumItems();
   for (int i = 0; alike && i < a.getNumItems(); ++i) alike = a.isEnabled(i) == b.isEnabled(i);
@@ -81,7 +83,8 @@ scene_survey::scene_survey(const scene_graph* graph) {
         const int layer = node.getLayerIndex();
         if (layer >= 0 && (!above || above->getNode()->getLayerIndex() != layer))
           m_layers.insert(keyOf(&node), layer);
-        m_isPainted = m_isPainted || (above && node_styles::kindsOf(*above->getNode()) != 0);
+        if (isStyled(above) && !isStyled(above->getPrev()))
+          m_painted.insert(keyOf(above->getNode()));
         anyHidden |= !node.getVisible();
         if (typeid(node) == typeid(scene_node_switch)) {
           const auto& choices = static_cast<const scene_node_switch&>(node);
@@ -99,9 +102,23 @@ scene_survey::scene_survey(const scene_graph* graph) {
       })
       .traverse();
   if (anyHidden) findHidden(graph);
+  m_looksDiffer = m_looksDiffer || standsPaintedInPainted(graph);
   if (!m_looksDiffer) return;
   findOwnKinds(graph->getRootNode());
   findPlainPlaces(graph->getRootNode());
+}
+
+// Whether a thing with a style also stands in another with one. If all places look alike, only that
+// tells apart what it has itself.
+bool scene_survey::standsPaintedInPainted(const scene_graph* graph) const {
+  bool found = false;
+  if (!m_painted.isEmpty())
+    LinkWalk(graph, [&](const scene_node& node, const Path* above) {
+      found = found || (isStyled(above) && keyOf(above->getNode()) != keyOf(&node) &&
+                        m_painted.contains(keyOf(&node)));
+      return !found;
+    }).traverse();
+  return found;
 }
 
 void scene_survey::findHidden(const scene_graph* graph) {
@@ -256,7 +273,7 @@ node_looks scene_survey::paintOf(const Place& place) const {
 // the style. Of a transform node and the group in it that show one entity, the group counts.
 node_looks scene_survey::ownPaintOf(const Place& place) const {
   const scene_node& node = *place.node;
-  const unsigned kinds = m_isPainted ? node_styles::kindsOf(node) & ~place.covered : 0;
+  const unsigned kinds = m_painted.isEmpty() ? 0 : node_styles::kindsOf(node) & ~place.covered;
   if (kinds == 0) return {};
   const std::vector<const scene_node*> children = childrenOf(node);
   if (children.empty() ||

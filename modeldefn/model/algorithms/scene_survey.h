@@ -107,6 +107,7 @@ class scene_survey {
   unsigned kindsAlike(const scene_node* a, const scene_node* b) const;
   Content faceStylesOf(const scene_node& shape) const;
   const surface_side_style* firstLike(const surface_side_style* style) const;
+  bool standsPaintedInPainted(const scene_graph* graph) const;
   void findHidden(const scene_graph* graph);
   template <class Visit>
   void forEachPlace(const scene_node* root, Visit visit) const;
@@ -122,10 +123,10 @@ class scene_survey {
   kr::unordered_map<const void*, Shape, hash_by_place> m_shapes;
   kr::unordered_map<const void*, unsigned> m_ownKinds;  // of styles that shapes have by themselves
   kr::unordered_map<const void*, const scene_node_switch*> m_firstSwitches;
+  kr::unordered_set<const void*> m_painted;  // things around others, with a style that begins there
   kr::unordered_map<const void*, int> m_layers;
   int m_numLinks = 0;
   bool m_looksDiffer = false, m_formsDiffer = false;      // of what has one key
-  bool m_isPainted = false;                               // something is as a whole
   mutable std::array<Classes, kAllStyles + 1> m_classes;  // by the kinds of styles that count
   mutable kr::unordered_map<const scene_node*, Looks> m_looks;
   PlainPlaces m_plainPlaces;

@@ -230,7 +230,7 @@ hierarchical_item* create_model_defn_from_base::findHierarchicalItem(const scene
 bool create_model_defn_from_base::addPainted(const scene_node* node) {
   const scene_survey::Place place = placeOf(node), plain = m_survey->plainOf(place);
   const scene_node* const above = m_groups.back().node;
-  if (plain == place || isOpen(plain.node) ||
+  if (m_survey->makeSame(plain, place) || isOpen(plain.node) ||
       (above && scene_survey::keyOf(above) == scene_survey::keyOf(node)))
     return false;
   hierarchical_item*& made = m_items[m_survey->variantOf(plain)];

@@ -213,9 +213,7 @@ void scene_survey::findOwnKinds(const scene_node* root) {
 void scene_survey::findPlainPlaces(const scene_node* root) {
   forEachPlace(root, [&](const Place& place, const scene_node* above) {
     if (!looksBelow(*place.node).areShared) return false;
-    const bool isOneWithAbove =
-        above && (keyOf(above) == keyOf(place.node) || typeid(*above) == typeid(scene_node_part));
-    if (isOneWithAbove || !canBePainted(*place.node)) return true;
+    if (!canBePainted(*place.node) || (above && keyOf(above) == keyOf(place.node))) return true;
     addPlace(place, m_plainPlaces[classOf(place.node, 0)]);
     return plainOf(place) == place;
   });
@@ -232,11 +230,18 @@ void scene_survey::addPlace(const Place& place, std::vector<Place>& plain) const
 
 // Of two that can be painted on each other, that is the one with more styles of its own.
 bool scene_survey::servesFor(const Place& plain, const Place& painted) const {
-  const auto numHidden = [&](const Place& place) {
-    return std::popcount(looksBelow(*place.node).own & place.covered);
-  };
   return canBecome(plain, painted) &&
-         (numHidden(plain) <= numHidden(painted) || !canBecome(painted, plain));
+         (std::popcount(hiddenKinds(plain)) <= std::popcount(hiddenKinds(painted)) ||
+          !canBecome(painted, plain));
+}
+
+// The kinds of styles that the thing has by itself, but not there.
+unsigned scene_survey::hiddenKinds(const Place& place) const {
+  return looksBelow(*place.node).own & place.covered;
+}
+
+bool scene_survey::makeSame(const Place& a, const Place& b) const {
+  return a == b || (variantOf(a) == variantOf(b) && hiddenKinds(a) == hiddenKinds(b));
 }
 
 // Whether a style of the whole turns the plain place into the painted one.

@@ -51,6 +51,7 @@ class scene_survey {
   // The place of the same thing that a style of the whole turns into this one, so that both can
   // show one part or item. Most often the place itself.
   Place plainOf(const Place& place) const;
+  bool makeSame(const Place& a, const Place& b) const;  // the same part or item, if made there
   node_looks paintOf(const Place& place) const;  // which does that; without kinds if none is needed
   // The kinds of styles that a shape has itself. If nothing in the graph stands in several colours,
   // it can keep those that the things around it have, too.
@@ -116,6 +117,7 @@ class scene_survey {
   void addPlace(const Place& place, std::vector<Place>& plain) const;
   bool servesFor(const Place& plain, const Place& painted) const;
   bool canBecome(const Place& plain, const Place& painted) const;
+  unsigned hiddenKinds(const Place& place) const;
   bool canBePainted(const scene_node& node) const;
 
   kr::unordered_set<const scene_node*> m_hiddenNodes;    // those below visible ones

@@ -11,9 +11,10 @@
 //   |  .           .  ______________|
 //   |  .           . |
 //
-// There are two more rules. The copy of a sheet may come close to the back of the next one, and
-// stops there. And between sides that face each other a copy goes to the middle at most, also
-// beyond their ends, where nothing is too close.
+// There are three more rules. No copy that moves leaves through the surface, as there may be room
+// again beyond the other side of a bore. The copy of a sheet may come close to the back of the next
+// one, and stops there. And between sides that face each other a copy goes to the middle at most,
+// also beyond their ends, where nothing is too close.
 
 #include "geometry/mesh/editing/OffsetPlaces.h"
 
@@ -277,8 +278,6 @@ class PlaceFinder {
     for (int step = 0; step < kMostSteps; ++step) {
       Foot foot = m_surface.footOf(at(way));
       if (foot.triangle < 0) return false;
-      // Beyond the other side of a bore or a thin wall there may be room again, but a copy there
-      // would turn the bore inside out.
       if (isSurfaceBetween(m_tracer, m_start, at(way))) foot.isInside = false;
       if (foot.isInside) inner = way;
       const bool isNear = isOutwards || way.length() <= near;

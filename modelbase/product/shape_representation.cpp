@@ -102,16 +102,21 @@ void shape_representation::relateExternalShape(
   sendMembership(shape.get(), true);
 }
 
-void shape_representation::removeRelationship(const kr::Reference<placed_relationship>& related) {
-  const auto place = std::ranges::find(m_placedRelationships, related);
-  if (place == m_placedRelationships.end()) return;
-  m_placedRelationships.erase(place);
-  const representation* const child = related->getRepresentation1();
-  const auto isOfChild = [&](const auto& other) { return other->getRepresentation1() == child; };
-  if (std::ranges::none_of(m_relationships, isOfChild) &&
-      std::ranges::none_of(m_placedRelationships, isOfChild))
-    disconnectSignals(child);
-  sendMembership(related.get(), false);
+void shape_representation::removeRelationships(
+    const kr::vector<kr::Reference<placed_relationship>>& related) {
+  std::unordered_set<const placed_relationship*> leaving;
+  for (const auto& each : related) leaving.insert(each.get());
+  const auto rest = std::remove_if(m_placedRelationships.begin(), m_placedRelationships.end(),
+                                   [&](const auto& each) { return leaving.contains(each.get()); });
+  if (rest == m_placedRelationships.end()) return;
+  m_placedRelationships.erase(rest, m_placedRelationships.end());
+
+  std::unordered_set<const representation*> held;
+  for (const auto& each : m_relationships) held.insert(each->getRepresentation1());
+  for (const auto& each : m_placedRelationships) held.insert(each->getRepresentation1());
+  for (const auto& each : related)
+    if (!held.contains(each->getRepresentation1())) disconnectSignals(each->getRepresentation1());
+  sendChange(value_changed);
 }
 
 model* shape_representation::getModel() const { return m_owner ? m_owner->getModel() : nullptr; }

@@ -29,9 +29,9 @@ class shape_representation : public representation {
   // Sends one change for all of them, since each placed part hears of every change of this shape.
   void relateShapeRepresentations(const kr::vector<kr::Reference<placed_relationship>>& related);
   void relateExternalShape(const kr::Reference<external_shape_with_transform>& shape);
-  // Takes the part out again; removeItem tells where it is shown then. Nothing happens for a
-  // relationship that isn't here.
-  void removeRelationship(const kr::Reference<placed_relationship>& related);
+  // Takes the parts out again, with one change, too; removeItem tells where they are shown then.
+  // Relationships that aren't here don't matter.
+  void removeRelationships(const kr::vector<kr::Reference<placed_relationship>>& related);
 
   int getNumRelationships() const { return m_relationships.size(); }
   int getNumRelationshipsWithTransform() const { return m_placedRelationships.size(); }

@@ -68,7 +68,7 @@ void takeFromTop(const model& owner, const topShape& search) {
     if (isOfLooseProduct(*related) && (search.isUsed(part) || part->getModel() != &owner))
       outdated.append(related);
   }
-  for (const auto& related : outdated) top.removeRelationship(related);
+  top.removeRelationships(outdated);
 }
 
 tolerance_table* tableOf(const representation& shape) {

@@ -281,7 +281,7 @@ TEST_F(Shadows, OfTheEnvironmentLight) {
   EXPECT_EQ(caster->getELGS_ReceiverWorld()->Count(), 2);
 }
 
-// Such as that of a part of 5 mm in metres.
+// Such as those of parts of 5 mm and 0.1 mm in metres.
 TEST_F(Shadows, OfTheEnvironmentLightAreTheSameInAnyUnit) {
   light->setProperty(Node::kEnvironment, true);
   const auto drawIn = [&](double unit) {
@@ -307,9 +307,13 @@ TEST_F(Shadows, OfTheEnvironmentLightAreTheSameInAnyUnit) {
     light->removeShadowCaster(caster);
     return pixels;
   };
-  const std::vector<Color> large = drawIn(1), small = drawIn(5e-5);
+  const std::vector<Color> large = drawIn(1);
   EXPECT_LT(std::ranges::min(large, {}, &Color::x).x, 0.1f);
-  for (int i = 0; i < kPixels * kPixels; ++i) ASSERT_NEAR(large[i].x, small[i].x, 0.02f) << i;
+  for (const double unit : {5e-5, 1e-6}) {
+    const std::vector<Color> small = drawIn(unit);
+    for (int i = 0; i < kPixels * kPixels; ++i)
+      ASSERT_NEAR(large[i].x, small[i].x, 0.02f) << unit << ' ' << i;
+  }
 }
 
 // Across it, no place is lighter than one before it and one behind it.

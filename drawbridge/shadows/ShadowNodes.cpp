@@ -22,9 +22,8 @@ using krScene::Node;
 // to 6e-8 of where the box lies.
 float leastThickness(const krLinear::Range3d& box) {
   const krLinear::Point &a = box.min, &b = box.max;
-  const double farthest = std::max(
-      {std::abs(a.x), std::abs(a.y), std::abs(a.z), std::abs(b.x), std::abs(b.y), std::abs(b.z)});
-  return float(std::max(1e-4, 1e-6 * farthest));
+  return 1e-6f * float(std::max({std::abs(a.x), std::abs(a.y), std::abs(a.z), std::abs(b.x),
+                                 std::abs(b.y), std::abs(b.z)}));
 }
 
 RenderNode* renderNodeOf(const Node& node) {

@@ -1,9 +1,7 @@
 #include "kr/core.h"
 
 #include <sys/mman.h>
-#include <unistd.h>
 
-#include <atomic>
 #include <cstdint>
 #include <cstdio>
 #include <cstdlib>
@@ -18,57 +16,13 @@ void checkFailed(const char* file, int line, const char* condition) {
 
 namespace {
 
-constexpr std::size_t kWorthLargePages = 8 << 20;  // four of them
-
-std::uintptr_t addressOf(const void* place) { return reinterpret_cast<std::uintptr_t>(place); }
-
-void askForLargePages(void* storage, std::size_t bytes) {
-  constexpr std::size_t kPage = 4096;
-  const std::size_t before = addressOf(storage) % kPage;
-  madvise(static_cast<char*>(storage) - before, before + bytes, MADV_HUGEPAGE);
-}
-
-std::uintptr_t endOfHeap() { return addressOf(sbrk(0)); }
-
-// The end of the heap as it was last seen to, and from where on this is due again.
-constinit std::atomic<std::uintptr_t> sHeapEnd = 0, sNextStep = 0;
-
-// The heap of malloc grows in small steps, which get small pages. But from the first time on that a
-// block of nearly 32 MB was freed, it also holds blocks of that size. So one that is taken for a
-// moment makes it grow by as much, and the pages can be asked for before anything lies there.
-// What a host has set by mallopt holds; else malloc now keeps up to 64 MB for each thread, as it
-// does wherever a viewer has been opened.
-void prepareHeap(std::uintptr_t place) {
-  constexpr std::size_t kLargest = (32 << 20) - (64 << 10);  // larger ones never lie in the heap
-  const bool isFirst = sNextStep.exchange(place + kWorthLargePages) == 0;
-  if (isFirst) return;  // small programs never come to the next step
-  for (int i = 0; i < 2; ++i) {
-    void* volatile block = std::malloc(kLargest);
-    const std::uintptr_t end = addressOf(block) + kLargest;
-    const bool isInHeap = block && end <= endOfHeap();
-    if (isInHeap) {
-      askForLargePages(block, kLargest);
-      sHeapEnd = endOfHeap();
-      if (end > place + 2 * kWorthLargePages) sNextStep = end - kWorthLargePages;  // not in a gap
-    }
-    std::free(block);
-    if (isInHeap) return;
-  }
-}
-
-void watchHeap(std::uintptr_t place) {
-  const std::uintptr_t end = endOfHeap();
-  if (end < sHeapEnd.load(std::memory_order_relaxed)) {  // the system got back what was free there
-    sHeapEnd = end;
-    sNextStep = end - kWorthLargePages;
-  }
-  if (place >= sNextStep.load(std::memory_order_relaxed) && place < end) prepareHeap(place);
-}
-
-// Touching fresh memory page by page costs more than most work on it: sees to large pages.
+// Touching fresh memory page by page costs more than most work on it: asks for large pages, where a
+// block has at least four of them.
 void* withLargePages(void* storage, std::size_t bytes) {
-  if (bytes >= kWorthLargePages) askForLargePages(storage, bytes);
-  watchHeap(addressOf(storage));
+  constexpr std::size_t kWorthLargePages = 8 << 20, kPage = 4096;
+  if (bytes < kWorthLargePages) return storage;
+  const std::size_t before = reinterpret_cast<std::uintptr_t>(storage) % kPage;
+  madvise(static_cast<char*>(storage) - before, before + bytes, MADV_HUGEPAGE);
   return storage;
 }
 

@@ -4,16 +4,6 @@
 
 namespace krDrawBridge {
 
-unsigned GeometryCache::KeyHash::operator()(const IString& key) const {
-  unsigned number = 0, rest = 0;
-  for (const char16_t* c = key.asWChar(); *c; ++c) {
-    rest = 0x9E3779B1u * rest + *c;
-    if (*c != u'#') continue;
-    for (; c[1] >= u'0' && c[1] <= u'9'; ++c) number = 10 * number + (c[1] - u'0');
-  }
-  return rest + number;
-}
-
 void GeometryCache::add(const IString& key, bool persistent, kr::Reference<SharedGeomList> list) {
   if (!list) return;
   const auto [place, isNew] = m_entries.insert(key);

@@ -34,17 +34,11 @@ class GeometryCache : public kr::Thing {
     const IString* nextKey = nullptr;
   };
 
-  // Most keys differ only in the running number behind the "#". Those that follow each other then
-  // lie side by side in the table, where the next one seldom waits for memory.
-  struct KeyHash {
-    unsigned operator()(const IString& key) const;
-  };
-
   ~GeometryCache() override { clear(); }
   void forget(SharedGeomList& list);
   void unlink(const IString& key, const Entry& entry);
 
-  kr::unordered_map<IString, Entry, KeyHash> m_entries;
+  kr::unordered_map<IString, Entry> m_entries;
   kr::Reference<krSupport::DrawCacheMap> m_diskCache;
 };
 

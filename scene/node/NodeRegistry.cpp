@@ -37,20 +37,6 @@ std::optional<NumberedId> splitOffCopyNumber(const Id& id) {
 
 }  // namespace
 
-unsigned NodeRegistry::HashText::operator()(const IString* id) const {
-  krString::View<char16_t> text = *id;
-  unsigned number = 0;
-  if (!text.empty() && text.back() == u']') {
-    text.remove_suffix(1);
-    const auto isDigit = [](char16_t c) { return c >= u'0' && c <= u'9'; };
-    for (unsigned digit = 1; !text.empty() && isDigit(text.back()); digit *= 10) {
-      number += digit * (text.back() - u'0');
-      text.remove_suffix(1);
-    }
-  }
-  return krString::hashfunction(text) + number;
-}
-
 NodeRegistry& NodeRegistry::instance() {
   static NodeRegistry& registry = *new NodeRegistry;
   return registry;

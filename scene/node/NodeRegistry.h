@@ -37,10 +37,8 @@ class NodeRegistry {
 
   krSupport::Id firstBehind(const krString::IString& stem, Run& run);  // which it lengthens
 
-  // Copies of one node get hashes in a row, as their entries are likely to be needed one after the
-  // other: there are so many that a search mostly waits for memory.
   struct HashText {
-    unsigned operator()(const krString::IString* id) const;
+    unsigned operator()(const krString::IString* id) const { return krString::hashfunction(*id); }
   };
   struct EqualText {
     bool operator()(const krString::IString* a, const krString::IString* b) const {

@@ -16,6 +16,7 @@ void BlockAllocator::swap(BlockAllocator& other) noexcept {
   std::swap(m_blocks, other.m_blocks);
   std::swap(m_nodeSize, other.m_nodeSize);
   std::swap(m_nodesPerBlock, other.m_nodesPerBlock);
+  std::swap(m_largestBlock, other.m_largestBlock);
   std::swap(m_numAllocated, other.m_numAllocated);
 }
 
@@ -30,7 +31,7 @@ void BlockAllocator::addBlock() {
   m_blocks = ::new (start + bytes) Block{m_blocks, start};
   m_unused = start;
   m_end = start + bytes;
-  m_nodesPerBlock = std::max(nodes, std::min(2 * nodes, 65536 / m_nodeSize));
+  m_nodesPerBlock = std::max(nodes, std::min(2 * nodes, m_largestBlock / m_nodeSize));
 }
 
 // Freed nodes are filled with a mark behind the link. A node that still carries it may have been

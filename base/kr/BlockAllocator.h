@@ -8,13 +8,15 @@
 namespace kr {
 
 // Storage for many nodes of one size, aligned to 16 bytes when the size is a multiple of 16. The
-// first block holds `nodesPerBlock` nodes, each later one twice as many, up to 64 kB.
+// first block holds `nodesPerBlock` nodes, each later one twice as many, up to `largestBlock` bytes.
 class BlockAllocator {
  public:
-  BlockAllocator(int nodeSize, int nodesPerBlock)
-      : m_nodeSize(nodeSize < 8 ? 8 : (nodeSize + 7) & ~7), m_nodesPerBlock(nodesPerBlock) {}
+  BlockAllocator(int nodeSize, int nodesPerBlock, int largestBlock = 64 << 10)
+      : m_nodeSize(nodeSize < 8 ? 8 : (nodeSize + 7) & ~7),
+        m_nodesPerBlock(nodesPerBlock),
+        m_largestBlock(largestBlock) {}
   BlockAllocator(BlockAllocator&& other) noexcept
-      : BlockAllocator(other.m_nodeSize, other.m_nodesPerBlock) {
+      : BlockAllocator(other.m_nodeSize, other.m_nodesPerBlock, other.m_largestBlock) {
     swap(other);
   }
   BlockAllocator& operator=(BlockAllocator&& other) noexcept {
@@ -57,6 +59,7 @@ class BlockAllocator {
   Block* m_blocks = nullptr;
   int m_nodeSize;
   int m_nodesPerBlock;  // of the next block
+  int m_largestBlock;
   int m_numAllocated = 0;
 };
 

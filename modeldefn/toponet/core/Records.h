@@ -3,13 +3,13 @@
 #include <cstdint>
 #include <memory>
 
+#include "kr/BlockAllocator.h"
 #include "kr/map.h"
 #include "krLinear/Point.h"
 #include "krNQ/nqCompactSpline.h"
 #include "krNQ/nqCompactSurface.h"
 #include "krOS/Uuid.h"
 #include "krString/CString.h"
-#include "modeldefn/toponet/core/RecordPool.h"
 
 // What a Topology is made of. Clients use the handles of Entities.h; only the topology writes to
 // records. They are kept small, since a network of a million quads has nine million of them.
@@ -121,18 +121,25 @@ struct FaceData : BaseData<FaceData, kFaceType> {
 template <class T>
 struct EntityList {
   static_assert(sizeof(T) <= 8 * 16, "a bit of `saved` for each word");
+  // Page faults are most of the time of building a large network, and such blocks get large pages.
+  static constexpr int kLargestBlock = 64 << 20;
 
+#ifdef __SANITIZE_ADDRESS__  // it sees the use of a freed record only in a block of its own
+  T* allocate() { return new T; }
+  void free(T* record) { delete record; }
+#else
   T* allocate() { return ::new (memory.alloc()) T; }
   void free(T* record) {
     record->~T();
     memory.free(record);
   }
+#endif
 
   std::uint32_t stamp = 0;  // as in BaseData
   std::uint16_t saved = 0;
   TrackedField<int> count = 0;
   TrackedField<T*> first = nullptr;
-  RecordPool memory{sizeof(T)};
+  kr::BlockAllocator memory{sizeof(T), 8, kLargestBlock};
 };
 
 }  // namespace krModeling::CNetTopo

@@ -1,3 +1,4 @@
+#include "modeldefn/fillet/LeakWatch.h"
 #include "modeldefn/fillet/extend/Combine.h"
 #include "modeldefn/fillet/extend/EndPiece.h"
 #include "modeldefn/fillet/extend/EndSections.h"

@@ -1,5 +1,6 @@
 #include <cstdlib>
 
+#include "modeldefn/fillet/LeakWatch.h"
 #include "modeldefn/fillet/fit/BezierSpans.h"
 #include "modeldefn/fillet/fit/FittedSurfaces.h"
 #include "modeldefn/fillet/fit/JoinPieces.h"

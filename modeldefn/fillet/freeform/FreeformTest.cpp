@@ -1,3 +1,4 @@
+#include "modeldefn/fillet/LeakWatch.h"
 #include "modeldefn/fillet/TestRails.h"
 #include "modeldefn/fillet/freeform/Freeform.h"
 #include "modeldefn/fillet/records/SectionKinds.h"

@@ -2,6 +2,7 @@
 
 #include <filesystem>
 
+#include "modeldefn/fillet/LeakWatch.h"
 #include "modeldefn/fillet/TestRails.h"
 #include "modeldefn/fillet/profile/FourSidedRegion.h"
 #include "modeldefn/fillet/profile/ProfileFillet.h"

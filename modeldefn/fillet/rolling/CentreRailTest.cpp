@@ -1,3 +1,4 @@
+#include "modeldefn/fillet/LeakWatch.h"
 #include "modeldefn/fillet/records/SectionKinds.h"
 #include "modeldefn/fillet/rolling/CentreRail.h"
 #include "modeldefn/fillet/rolling/CentreRailChain.h"

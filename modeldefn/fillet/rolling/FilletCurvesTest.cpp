@@ -1,5 +1,6 @@
 #include <filesystem>
 
+#include "modeldefn/fillet/LeakWatch.h"
 #include "modeldefn/fillet/rolling/FilletCurves.h"
 #include "modeldefn/fillet/rolling/TestCorners.h"
 #include "modeldefn/fillet/stages/DebugFiles.h"

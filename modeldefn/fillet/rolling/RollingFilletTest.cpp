@@ -1,5 +1,6 @@
 #include <functional>
 
+#include "modeldefn/fillet/LeakWatch.h"
 #include "modeldefn/fillet/rails/ClosedRail.h"
 #include "modeldefn/fillet/records/ScopedValue.h"
 #include "modeldefn/fillet/records/SectionKinds.h"

@@ -1,3 +1,4 @@
+#include "modeldefn/fillet/LeakWatch.h"
 #include "modeldefn/fillet/rolling/SetUpQueries.h"
 #include "modeldefn/fillet/rolling/SidePairs.h"
 #include "modeldefn/fillet/rolling/TestCorners.h"

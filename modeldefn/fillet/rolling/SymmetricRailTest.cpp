@@ -1,3 +1,4 @@
+#include "modeldefn/fillet/LeakWatch.h"
 #include "modeldefn/fillet/rolling/SymmetricRail.h"
 #include "modeldefn/fillet/rolling/TestCorners.h"
 

@@ -1,3 +1,4 @@
+#include "modeldefn/fillet/LeakWatch.h"
 #include "modeldefn/fillet/sections/ArcSections.h"
 #include "modeldefn/fillet/sections/BezierTools.h"
 #include "modeldefn/fillet/services/CornerPatch.h"

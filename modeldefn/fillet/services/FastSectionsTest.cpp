@@ -1,3 +1,4 @@
+#include "modeldefn/fillet/LeakWatch.h"
 #include "modeldefn/fillet/rolling/TestCorners.h"
 #include "modeldefn/fillet/services/FastSections.h"
 #include "nq/nq_curve.h"

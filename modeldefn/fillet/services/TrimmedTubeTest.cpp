@@ -1,3 +1,4 @@
+#include "modeldefn/fillet/LeakWatch.h"
 #include "modeldefn/fillet/fit/FittedSurfaces.h"
 #include "modeldefn/fillet/services/AngleCurves.h"
 #include "modeldefn/fillet/services/TrimmedTube.h"

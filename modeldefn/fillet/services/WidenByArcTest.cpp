@@ -1,3 +1,4 @@
+#include "modeldefn/fillet/LeakWatch.h"
 #include "modeldefn/fillet/services/WidenByArc.h"
 #include "modeldefn/fillet/tube/TestTubes.h"
 

@@ -1,3 +1,4 @@
+#include "modeldefn/fillet/LeakWatch.h"
 #include "modeldefn/fillet/fit/FittedSurfaces.h"
 #include "modeldefn/fillet/split/ContactLengths.h"
 #include "modeldefn/fillet/split/SurfaceChanges.h"

@@ -1,3 +1,4 @@
+#include "modeldefn/fillet/LeakWatch.h"
 #include "modeldefn/fillet/TestRails.h"
 #include "modeldefn/fillet/extend/EndSurface.h"
 #include "modeldefn/fillet/rolling/SidePairs.h"

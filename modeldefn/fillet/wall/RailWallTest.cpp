@@ -1,3 +1,4 @@
+#include "modeldefn/fillet/LeakWatch.h"
 #include "modeldefn/fillet/TestRails.h"
 #include "modeldefn/fillet/tube/TestTubes.h"
 #include "modeldefn/fillet/wall/RailWall.h"

@@ -217,15 +217,21 @@ TEST(references, WhoHasTheProjectInAnotherFolderIsNotInTheWayOfWhoEditsIt) {
   EXPECT_TRUE(readModel(office.path("one/car/wheel.tpf"))->style.getSurfaceMaterial(u"red"));
 }
 
+// The project "b/boat" was made beside "a/library", whose oak it shows. Now it lies beside the
+// namesake of this library, which has elm.
+void moveBoatBesideNamesake(const Office& office) {
+  office.paint("a/library", "oak");
+  office.paint("b/library", "elm");
+  office.make("a/car/wheel.tpf", "a/library");
+  Car(office, "a/car");
+  office.move("a/car", "b/boat");
+}
+
 // Though the name of the picture differs only by the folder where the way starts.
 TEST(references, WhoChoosesTheNamesakeOfALibraryMakesAnEditThatIsNotLost) {
   for (const bool isChosenHere : {false, true}) {
     const Office office;
-    office.paint("a/library", "oak");
-    office.paint("b/library", "elm");
-    office.make("a/car/wheel.tpf", "a/library");
-    Car(office, "a/car");
-    office.move("a/car", "b/boat");
+    moveBoatBesideNamesake(office);
     const Car ours(office, "b/boat"), theirs(office, "b/boat");
     office.choose((isChosenHere ? ours : theirs).wheel(), "b/library");
     (isChosenHere ? theirs : ours).wheel().style.createSurfaceMaterial(new label("red"));
@@ -235,15 +241,11 @@ TEST(references, WhoChoosesTheNamesakeOfALibraryMakesAnEditThatIsNotLost) {
   }
 }
 
-// Meanwhile the namesake seems to be what the part has always shown.
-TEST(references, SuchAChoiceIsNotLostEitherIfTheOtherLibraryWasAwayForAWhile) {
+// While the library is away, its namesake seems to be what the part has always shown.
+TEST(references, AChosenNamesakeIsNotLostIfTheLibraryWasAwayForAWhile) {
   for (const bool isSavedMeanwhile : {false, true}) {
     const Office office;
-    office.paint("a/library", "oak");
-    office.paint("b/library", "elm");
-    office.make("a/car/wheel.tpf", "a/library");
-    Car(office, "a/car");
-    office.move("a/car", "b/boat");
+    moveBoatBesideNamesake(office);
     const Car ours(office, "b/boat"), theirs(office, "b/boat");
     office.choose(theirs.wheel(), "b/library");
     ASSERT_TRUE(theirs.saveAll());
@@ -257,17 +259,13 @@ TEST(references, SuchAChoiceIsNotLostEitherIfTheOtherLibraryWasAwayForAWhile) {
   }
 }
 
-// Nor if it was away, or both were, when the project was opened.
-TEST(references, SuchAChoiceIsNotLostEitherIfLibrariesComeBackOnlyLater) {
+// The library was away, or its namesake, too.
+TEST(references, AChosenNamesakeIsNotLostIfLibrariesWereAwayWhenTheProjectWasOpened) {
   for (const bool isNamesakeAway : {false, true})
     for (const bool isChosenHere : {false, true}) {
       SCOPED_TRACE(testing::Message() << isNamesakeAway << isChosenHere);
       const Office office;
-      office.paint("a/library", "oak");
-      office.paint("b/library", "elm");
-      office.make("a/car/wheel.tpf", "a/library");
-      Car(office, "a/car");
-      office.move("a/car", "b/boat");
+      moveBoatBesideNamesake(office);
       const Car theirs(office, "b/boat");
       office.move("a/library", "away/a");
       if (isNamesakeAway) office.move("b/library", "away/b");
@@ -291,15 +289,11 @@ TEST(references, SuchAChoiceIsNotLostEitherIfLibrariesComeBackOnlyLater) {
     }
 }
 
-// Nor if it lies in an earlier file, which somebody puts back while the library is away.
-TEST(references, SuchAChoiceIsNotLostEitherIfAnEarlierFileIsPutBack) {
+// Who opened the project saw only the namesake, which the earlier file doesn't name.
+TEST(references, AChosenNamesakeIsNotLostIfAnEarlierFileIsPutBackWhileTheLibraryIsAway) {
   const Office office;
-  office.paint("a/library", "oak");
-  office.paint("b/library", "elm");
-  office.make("a/car/wheel.tpf", "a/library");
-  Car(office, "a/car");
-  office.copy("a/car/wheel.tpf", "earlier.tpf");
-  office.move("a/car", "b/boat");
+  moveBoatBesideNamesake(office);
+  office.copy("b/boat/wheel.tpf", "earlier.tpf");
   const Car ours(office, "b/boat");
   office.choose(ours.wheel(), "b/library");
   ASSERT_TRUE(ours.saveAll());

@@ -6,6 +6,8 @@
 #include <numbers>
 #include <numeric>
 
+#include "geometry/space/Hammersley.h"
+
 namespace krOcclusion {
 namespace {
 

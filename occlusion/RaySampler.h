@@ -2,7 +2,6 @@
 
 #include <vector>
 
-#include "geometry/space/Hammersley.h"
 #include "krLinear/Matrix.h"
 #include "occlusion/Options.h"
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "geometry/plane/TriangulatePolygon.h"
 #include "krGeom/PolygonTriangles.h"
 
 namespace krGeom {

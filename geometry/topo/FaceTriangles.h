@@ -1,6 +1,5 @@
 #pragma once
 
-#include "geometry/plane/TriangulatePolygon.h"
 #include "kr/unordered_map.h"
 #include "krGeom/TopoMesh.h"
 

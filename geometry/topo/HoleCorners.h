@@ -1,8 +1,7 @@
 #pragma once
 
-#include "geometry/mesh/elements/MeshChannels.h"
 #include "kr/list.h"
-#include "krGeom/CompactMesh.h"
+#include "krGeom/Remap.h"
 #include "krGeom/adjacency.h"
 
 namespace krGeom {

@@ -18,6 +18,7 @@
 #include "geometry/mesh/connectivity/MeshAdjacency.h"
 #include "geometry/mesh/connectivity/MeshPlaces.h"
 #include "geometry/mesh/elements/TriangleEdges.h"
+#include "geometry/plane/TriangulatePolygon.h"
 #include "geometry/topo/ConditionMesh.h"
 #include "geometry/topo/FaceTriangles.h"
 #include "geometry/topo/MeshModifyRep.h"

@@ -314,8 +314,6 @@ class ADrawContext : public ARefCounted, public AAttachable {
   void DrawActive();
   void TerminateEffect();  // lets the active effect go
 
-  unsigned ViewStamp() const { return mViewStamp; }  // changes with the view or the projection
-
  private:
   friend class DrawManager;
   template <class Draw>
@@ -334,7 +332,7 @@ class ADrawContext : public ARefCounted, public AAttachable {
   vec4<float> mBackgroundColor;
   bool mPerspective = true;
   int mTextureLOD = 15;
-  unsigned mFlags = 0, mViewStamp = 0;
+  unsigned mFlags = 0;
   std::atomic<bool> mUserActivity{false};
 };
 

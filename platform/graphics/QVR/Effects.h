@@ -146,7 +146,6 @@ class AFragmentEffect : public ARenderEffect {
   bool Initialize(AFragment* pixel, AFragment* normal, AFragment*, AFragment*, AFragment* gloss);
   AFragment* PixelShader() const { return mPixel; }
   AFragment* NormalShader() const { return mNormal; }
-  AFragment* GlossShader() const { return mGloss; }
 
   AVertexFormat* RequiredVertexFormat(const EffectInstance* instance) override;
   void Update(ADrawContext& context, const EffectInstance& instance) override;

@@ -37,12 +37,10 @@ ADrawContext::~ADrawContext() = default;
 
 void ADrawContext::ViewMatrix(SharedMatrix* matrix) {
   mView = matrix;
-  ++mViewStamp;
 }
 
 void ADrawContext::ProjMatrix(SharedMatrix* matrix, SharedMatrix*) {
   mProjection = matrix;
-  ++mViewStamp;
 }
 
 int ADrawContext::SizeToLOD(int size) {

@@ -65,6 +65,7 @@ bool tpf_file_header::read(ioBufferedStreamInput& in) {
   if (!readKeys(in) || m_productName.isEmpty() || m_releaseVersion.isEmpty() ||
       m_cutIdentifier.isEmpty() || version.isEmpty())
     return false;
+  // All three are read alike: what came later lies in further chunks.
   m_incompatibleVersion = version != "1" && version != "2" && version != "3";
   if (!m_incompatibleVersion) m_fileVersion = version;
   return !m_incompatibleVersion;

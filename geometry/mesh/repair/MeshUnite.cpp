@@ -282,8 +282,8 @@ std::vector<int> Union::choose() {
   return failed;
 }
 
-// Those before all that hangs together with the first part. At an edge that is one cell, but for
-// parts behind a body's triangle that passes through there.
+// Finds the cells before all parts that hang together with the first one. Around an edge they lie
+// before the same cell, but for parts behind a body's triangle that passes through there.
 bool Union::findCells(int first, BodyCells& cells, std::vector<int>& cluster) {
   const auto beyond = [&](int cell, int side, int step) {
     const TrianglePart& part = m_parts[side / 3];
@@ -350,7 +350,7 @@ void Union::drop(int piece) {
   }
 }
 
-// Those before a triangle, in the middle of a part of it.
+// The bodies in which the space before a triangle lies, at a place in the middle of a part of it.
 BodyCells::Windings Union::findWindings(const Point& p, int triangle) const {
   BodyCells::Windings windings;
   for (int i = 0; i < m_pieces.size(); ++i) {

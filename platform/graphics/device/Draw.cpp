@@ -35,13 +35,9 @@ void drawGeometry(DeviceData& data, IRenderGeom& geometry) {
 
 ADrawContext::~ADrawContext() = default;
 
-void ADrawContext::ViewMatrix(SharedMatrix* matrix) {
-  mView = matrix;
-}
+void ADrawContext::ViewMatrix(SharedMatrix* matrix) { mView = matrix; }
 
-void ADrawContext::ProjMatrix(SharedMatrix* matrix, SharedMatrix*) {
-  mProjection = matrix;
-}
+void ADrawContext::ProjMatrix(SharedMatrix* matrix, SharedMatrix*) { mProjection = matrix; }
 
 int ADrawContext::SizeToLOD(int size) {
   int level = 0;

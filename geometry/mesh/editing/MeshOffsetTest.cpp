@@ -912,6 +912,21 @@ TEST_F(MeshOffsetTest, BoresAndRoundSlotsNarrowerThanTheLayerBecomeSolid) {
   }
 }
 
+// Legs that end below a thin top, at it or in it have all of their layer.
+TEST_F(MeshOffsetTest, LayersPassOtherBodies) {
+  CompactMesh box = test::makeBox({1, 1, 1});
+  for (const double height : {44.8, 45.0, 45.5}) {
+    kr::list<MeshPlacement> parts;
+    parts.append({krLinear::AffineMatrixFlt().translate(0, 0, 45).scale(50, 30, 1), &box});
+    parts.append({krLinear::AffineMatrixFlt().translate(3, 3, 0).scale(5, 5, height), &box});
+    meshConcatenate(m_mesh, parts, nullptr, nullptr);
+    m_cache.clear();
+    const std::unique_ptr<CompactMesh> copy(offset(-1.5).calculate(false));
+    const double expected = 53 * 33 * 4 + 8 * 8 * (height + 3);
+    EXPECT_NEAR(std::abs(volume(*copy)), expected, 0.01 * expected) << height;
+  }
+}
+
 // There is hardly a middle of the wall, but the copy that is kept there must not lie on the rim.
 TEST_F(MeshOffsetTest, DoesNotTouchSharpRims) {
   m_mesh = makeRing({{9.8, 0}, {10, 0}, {10, 10}, {9.999, 10}}, 18);

@@ -11,7 +11,7 @@
 //   |  .           .  ______________|
 //   |  .           . |
 //
-// There are three more rules. No copy that moves leaves through the surface, as there may be room
+// There are three more rules. No copy that moves goes through its own body, as there may be room
 // again beyond the other side of a bore. The copy of a sheet may come close to the back of the next
 // one, and stops there. And between sides that face each other a copy goes to the middle at most,
 // also beyond their ends, where nothing is too close.
@@ -278,7 +278,7 @@ class PlaceFinder {
     for (int step = 0; step < kMostSteps; ++step) {
       Foot foot = m_surface.footOf(at(way));
       if (foot.triangle < 0) return false;
-      if (isSurfaceBetween(m_tracer, m_start, at(way))) foot.isInside = false;
+      if (passesPiece(way)) foot.isInside = false;
       if (foot.isInside) inner = way;
       const bool isNear = isOutwards || way.length() <= near;
       if (!isNear && foot.isInside && foot.gap > kBeside) return isSettled;
@@ -299,6 +299,21 @@ class PlaceFinder {
       const std::optional<Vector> next = findOffsetWay(m_planes);
       if (!next || next->length() > farthest) return isSettled;
       way = *next;
+    }
+    return false;
+  }
+
+  // Whether a way leads out through another side of the piece from which it comes. It may go
+  // through other bodies, like that of a leg which ends at a thin top.
+  bool passesPiece(const Vector& way) {
+    constexpr double kPast = 1e-3;  // what has been hit isn't hit again
+    double share = 0;
+    while (share < 1 && isSurfaceBetween(m_tracer, at(way * share), at(way))) {
+      share += (1 - share) * m_tracer.intersectionDist();
+      const int hit = m_surface.footOf(at(way * share)).triangle;
+      const int corner = m_surface.mesh().getTriangles()[hit][0];
+      if (m_surface.pieceOf(corner) == m_surface.pieceOf(m_vertex)) return true;
+      share += kPast;
     }
     return false;
   }

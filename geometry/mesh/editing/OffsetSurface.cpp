@@ -28,17 +28,10 @@ Octree makeOctree(const CompactMesh& mesh) {
   return {mesh.getNumVertices(), mesh.getVerticesRaw(), box, true, kLeafCapacity};
 }
 
-BitVector findSheets(const CompactMesh& mesh, const MeshBoundaries& boundaries,
-                     const MeshAdjTris& adjacency) {
-  BitVector isSheet(mesh.getNumVertices());
-  if (boundaries.size() == 0) return isSheet;
+Array<int> findPieces(const CompactMesh& mesh, const MeshAdjTris& adjacency) {
   Array<int> pieces;
-  BitVector hasRim(meshComponents(mesh, adjacency, &pieces));
-  for (int i = 0; i < boundaries.size(); ++i) hasRim.setBit(pieces[*boundaries.getStart(i)]);
-  for (int v = 0; v < pieces.size(); ++v) {
-    if (pieces[v] >= 0 && hasRim.isBitSet(pieces[v])) isSheet.setBit(v);
-  }
-  return isSheet;
+  meshComponents(mesh, adjacency, &pieces);
+  return pieces;
 }
 
 }  // namespace
@@ -51,7 +44,9 @@ OffsetSurface::OffsetSurface(const CompactMesh& mesh, const MeshBoundaries& boun
       m_octree(makeOctree(mesh)),
       m_closest(mesh, m_octree, m_tris),
       m_normals(mesh.getNumTriangles()),
-      m_isSheet(findSheets(mesh, boundaries, adjacency)) {
+      m_pieces(findPieces(mesh, adjacency)),
+      m_hasRim(mesh.getNumVertices()) {
+  for (int i = 0; i < boundaries.size(); ++i) m_hasRim.setBit(pieceOf(*boundaries.getStart(i)));
   computeOctreeTris(mesh, m_octree, m_tris);
   m_tracer.emplace(m_octree, m_tris, &mesh);
   m_tracer->setFindNearestHit(true);

@@ -23,8 +23,12 @@ class OffsetSurface {
   double distance() const { return m_distance; }
 
   krLinear::Point point(int vertex) const { return m_mesh.getVertices()[vertex].asPoint(); }
-  // Whether a vertex belongs to a piece that has a rim.
-  bool isSheet(int vertex) const { return m_isSheet.isBitSet(vertex); }
+  // The number of the piece to which a vertex belongs, -1 if it has no triangles.
+  int pieceOf(int vertex) const { return m_pieces[vertex]; }
+  // Whether that has a rim.
+  bool isSheet(int vertex) const {
+    return pieceOf(vertex) >= 0 && m_hasRim.isBitSet(pieceOf(vertex));
+  }
   // Of a triangle. Invalid without an area.
   const krLinear::Normal& normal(int triangle) const { return m_normals[triangle]; }
   // The other triangle that has the edge from a to b, -1 for none.
@@ -55,7 +59,8 @@ class OffsetSurface {
   const MeshClosestPoint m_closest;
   std::optional<RayTracer> m_tracer;
   Array<krLinear::Normal> m_normals;
-  BitVector m_isSheet;
+  const Array<int> m_pieces;
+  BitVector m_hasRim;  // for each piece
 };
 
 // Whether the straight way between two places leads through the surface.

@@ -117,16 +117,13 @@ void writeCompact(ioWriteContext& out, const char* type, const Compact* object) 
 
 // ---- Reading curves and surfaces
 
-// `knots` points at the start of the domain, with `degree` more knots before it. Searches take
-// steps of some ten thousandths of the domain, and would never get on if rounding swallowed these.
+// `knots` points at the start of the domain, with `degree` more knots before it.
 bool areSoundKnots(const double* knots, int numSpans, int degree) {
   if (numSpans < 1) return false;
-  constexpr double kLeastDomain = 1e-11;  // of the largest parameter: 50,000 numbers
   const double *first = knots - degree, *end = knots + numSpans + degree + 1;
   const auto falls = [](double a, double b) { return b < a - NQ_tol_knot; };
   return std::all_of(first, end, [](double knot) { return std::isfinite(knot); }) &&
-         std::adjacent_find(first, end, falls) == end &&
-         knots[numSpans] - knots[0] > kLeastDomain * std::max(-knots[0], knots[numSpans]);
+         std::adjacent_find(first, end, falls) == end && knots[0] < knots[numSpans];
 }
 
 bool isSound(const nqCompactSpline& spline) {

@@ -114,7 +114,7 @@ TEST(payload_packets, SplineIsMendedOrDropped) {
   spline = nqCompactSpline(shapes::spline({3, 2, 1, 1, 0}));
   for (int i = -spline.deg; i <= spline.n + spline.deg; ++i) spline.knots[i] += 1e15;
   copyThroughFile(&spline, readCompactSplineReference, copy);
-  EXPECT_FALSE(copy) << "hardly a number lies between the knots";
+  EXPECT_TRUE(copy) << "a short piece of a long curve keeps its parameters";
 }
 
 }  // namespace

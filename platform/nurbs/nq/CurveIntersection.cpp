@@ -269,8 +269,7 @@ class Search {
     const double end = way > 0 ? m_d1[1] : m_d1[0];
     double along[8], gap[8], before[8] = {};
     for (double step = m_firstStep; hit.t1 != end; step = std::min(1.5 * step, m_valleyStep)) {
-      const double left = std::abs(end - hit.t1);
-      const Hit next = beside(step < left ? hit.t1 + way * step : end, hit.t2);
+      const Hit next = beside(nqi::stepTowards(end, hit.t1, step), hit.t2);
       if (!(next.d < m_eps)) return lastWithin(hit, next, m_eps);
       gapAt(next, along, gap);
       if (way * nq_v_dot(along, gap, dim) < 0) break;
@@ -348,10 +347,8 @@ class Search {
     const double end = way > 0 ? m_d1[1] : m_d1[0];
     double step = 1e-4 * (m_d1[1] - m_d1[0]);
     Hit in = hit, out = hit;
-    while (in.t1 != end && in.t1 + way * step != in.t1) {  // far parameters may swallow the step
-      double next = in.t1 + way * step;
-      if (way > 0 ? next >= end : next <= end) next = end;
-      out = beside(next, in.t2);
+    while (in.t1 != end) {
+      out = beside(nqi::stepTowards(end, in.t1, step), in.t2);
       if (!(out.d < limit)) break;
       in = out;
       step = std::min(2 * step, 0.02 * (m_d1[1] - m_d1[0]));

@@ -182,22 +182,25 @@ TEST(CurveIntersection, CloselyBesideEachOther) {
     }
 }
 
-// All that is near the crossing belongs to it.
+// All that is near the crossing belongs to it, also where hardly a number lies between the knots.
 TEST(CurveIntersection, CrossingAtATinyAngle) {
-  for (double angle : {1e-4, 1e-5}) {
-    const auto parabola = [](double turn) {
-      return Curve(nq_crv_bs(bezier(3, {{-5000 - 750 * turn, 750 - 5000 * turn, 0},
-                                        {750 * turn, -750, 0},
-                                        {5000 - 750 * turn, 750 + 5000 * turn, 0}})
-                                 .release()));
-    };
-    Curve a = parabola(0), b = parabola(angle);
-    nq_ccxh* h = nq_bld_ccxh_eps(a, b, 1e-5, 0);
-    EXPECT_EQ(nq_x_crv_crv_eps(h), 0);
-    ASSERT_EQ(h->n, 1) << angle;
-    EXPECT_LT(std::abs(h->first->P[0]), 1e-3);
-    nq_db_ccxh_eps(h);
-  }
+  for (double angle : {1e-4, 1e-5})
+    for (double start : {0.0, 1e16}) {
+      const auto parabola = [start](double turn) {
+        Curve c(nq_crv_bs(bezier(3, {{-5000 - 750 * turn, 750 - 5000 * turn, 0},
+                                     {750 * turn, -750, 0},
+                                     {5000 - 750 * turn, 750 + 5000 * turn, 0}})
+                              .release()));
+        nq_crv_chv_ln(c, start, start + 32);
+        return c;
+      };
+      Curve a = parabola(0), b = parabola(angle);
+      nq_ccxh* h = nq_bld_ccxh_eps(a, b, 1e-5, 0);
+      EXPECT_EQ(nq_x_crv_crv_eps(h), 0);
+      ASSERT_EQ(h->n, 1) << angle;
+      EXPECT_LT(std::abs(h->first->P[0]), 1e-3);
+      nq_db_ccxh_eps(h);
+    }
 }
 
 }  // namespace

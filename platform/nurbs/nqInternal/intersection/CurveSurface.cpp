@@ -474,9 +474,8 @@ class Meeting {
     double step = 0.01 * most;
     Foot in = foot, out = foot;
     Stretch path;
-    while (in.t != end && in.t + way * step != in.t) {  // far parameters may swallow the step
-      double next = in.t + way * step;
-      if (way > 0 ? next >= end : next <= end) next = end;
+    while (in.t != end) {
+      const double next = stepTowards(end, in.t, step);
       out = footAt(next, in.uv, next == m_d[1] ? -1 : 1);
       if (!out.within(m_eps)) break;
       in = out;

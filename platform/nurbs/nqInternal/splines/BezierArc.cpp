@@ -75,6 +75,12 @@ void evaluate(const BezierArc& arc, double t, double* P, double* D) {
   }
 }
 
+double stepTowards(double end, double t, double step) {
+  if (!(step < std::abs(end - t))) return end;
+  const double next = t + std::copysign(step, end - t);
+  return next == t ? std::nextafter(t, end) : next;
+}
+
 double chord(const BezierArc& arc) {
   return nq_v_dist(arc.point(0), arc.point(arc.deg()), arc.dim);
 }

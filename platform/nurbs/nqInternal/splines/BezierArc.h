@@ -23,6 +23,10 @@ std::vector<BezierArc> arcsOf(const nq_ob* c);
 void halve(const BezierArc& arc, BezierArc& left, BezierArc& right);
 void evaluate(const BezierArc& arc, double t, double* P, double* D);  // point and derivative
 
+// The parameter a step further on the way from t to `end`. It is at least the next number, so that
+// searches also get on along parameters whose rounding is larger than the step.
+double stepTowards(double end, double t, double step);
+
 double chord(const BezierArc& arc);
 // The chord's direction and the largest angle of a control leg with it; pi when it has none.
 double tangentCone(const BezierArc& arc, double* axis);

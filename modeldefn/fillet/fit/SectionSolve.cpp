@@ -29,15 +29,14 @@ class BlockView {
 };
 
 // Fairing pulls a curve towards its centre of curvature by an amount that grows with the square
-// of its speed. It is kept to what it is at a speed of a millimetre over a unit interval, or a long
-// fillet over a short interval could never come within its tolerance.
+// of its speed. It is kept to what it is at unit speed over a unit interval, or a long fillet over
+// a short interval, or any in metres, could never come within its tolerance.
 double fairingShare(const SolveRequest& request, const FitSections& sections) {
-  const double millimetre = 1e5 * NQ_tol_dist;  // which goes with the unit
   double length = 0;
   for (int i = request.first; i < request.last; ++i)
     length += zs_msf_fit_xse_dist(sections.vectors[i], sections.vectors[i + 1], sections.nd);
   const double range = sections.u[request.last] - sections.u[request.first];
-  const double share = std::min({1.0, range, millimetre * range / length});
+  const double share = std::min({1.0, range, range / length});
   return share * share;
 }
 

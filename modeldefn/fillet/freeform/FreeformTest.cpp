@@ -36,18 +36,18 @@ TEST(Freeform, EveryContinuityOnCurvedSides) {
   }
 }
 
-TEST(Freeform, AnotherUnitChangesNothing) {
-  Vector inMillimetres;
-  for (double unit : {1.0, 1 / 1024.0}) {  // a power of two, so that no digit changes
-    const ScopedValue tol(NQ_tol_dist, unit * NQ_tol_dist),
-        tol2(NQ_tol_dist2, unit * unit * NQ_tol_dist2);
-    RailedCorner c = railedCurvedCorner(unit);
-    FreeformInput in = inputFor(c);
-    in.dist_tol = unit * kTol;
+// Without fairing some sections of wavy corners swing out.
+TEST(Freeform, AFinerKernelToleranceTakesNoFairingAway) {
+  Vector usual;
+  for (double share : {1.0, 0.1, 0.01}) {
+    const ScopedValue tol(NQ_tol_dist, share * NQ_tol_dist),
+        tol2(NQ_tol_dist2, share * share * NQ_tol_dist2);
+    RailedCorner c = railedCurvedCorner();
+    const FreeformInput in = inputFor(c);
     ASSERT_EQ(c.run(freeform, in), 1);
-    const Vector P = c.at(0.37, 0.4) / unit;
-    if (unit == 1) inMillimetres = P;
-    EXPECT_TRUE(near(P, inMillimetres));
+    const Vector P = c.at(0.37, 0.4);
+    if (share == 1) usual = P;
+    EXPECT_LT(distance(P, usual), 1e-12) << share;
   }
 }
 

@@ -278,8 +278,7 @@ void create_model_defn_from_base::visitLeaf(scene_node* node, Create create) {
   copyName(node->getName(), *item);
   const bool hasLooks = dynamic_cast<hierarchical_geometry*>(item.get()) ||
                         dynamic_cast<hierarchical_external_model*>(item.get());
-  associateNodeAndEntity(node, item.get(),
-                         {node, hasLooks ? m_survey->ownKindsOfShape(placeOf(node)) : 0});
+  associateNodeAndEntity(node, item.get(), {node, hasLooks ? kAllStyles & ~m_covered : 0});
   copyTexture(*node, *item);
   addGeometry(node, item);
 }

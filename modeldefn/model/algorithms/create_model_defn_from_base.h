@@ -35,8 +35,9 @@ class representation_map;
 // comes out of all levels: that something is hidden by itself in a hidden instance or group, or
 // lies on a layer of its own within another one.
 //
-// Each style is on the outermost thing that had it, such as the group of a design variant, so what
-// joins that later is painted, too. It wins over those of the things within.
+// Shapes have their styles themselves, so that each can be painted anew. Where one looks otherwise
+// elsewhere, as in design variants, the outermost painted thing around it has the style: it wins
+// over those of all within, and what joins later is painted, too.
 //
 // A model that is made editable and saved again and again keeps its tree; only the first time may
 // add groups. An object serves one run, during which nothing else may use the source.

@@ -256,9 +256,8 @@ TEST(DefinitionRoundTrip, WhatStandsInSeveralColoursStaysOne) {
   }
 }
 
-// Whichever variant comes first, or if there is only one. The hand has a colour of its own, which
-// shows only as it was made.
-TEST(DefinitionRoundTrip, WhatJoinsAPaintedThingGetsItsColours) {
+// Whichever variant comes first. The hand has a colour of its own, which shows only as it was made.
+TEST(DefinitionRoundTrip, WhatJoinsAVariantGetsItsColours) {
   const auto joinAllGroups = [](model& edited) {
     edited.sceneGraph.required(false);
     std::map<std::string, hierarchical_group*> groups;
@@ -269,7 +268,7 @@ TEST(DefinitionRoundTrip, WhatJoinsAPaintedThingGetsItsColours) {
     for (const auto& [name, group] : groups)
       group->appendItem(pointLeaf(("new in " + name).c_str()));
   };
-  for (const std::vector<int>& order : {std::vector{0, 1, 2}, {2, 1, 0}, {1}}) {
+  for (const std::vector<int>& order : {std::vector{0, 1, 2}, {2, 1, 0}}) {
     TestDefinition d;
     const auto hand = pointLeaf("hand"), six = pointLeaf("six");
     const auto dial = groupOf({six, pointLeaf("twelve")}), hands = groupOf({hand});
@@ -288,13 +287,42 @@ TEST(DefinitionRoundTrip, WhatJoinsAPaintedThingGetsItsColours) {
     auto* const watch = d.product({choices});
     auto* const shop = d.product();
     d.instance(shop, watch, {});
-    if (order.size() > 1) d.style(d.instance(shop, watch, shift(0, 1)), painted(1));
+    d.style(d.instance(shop, watch, shift(0, 1)), painted(1));
 
     kr::Reference<model> made = d.owner;
     for (int round = 0; round < 2; ++round) made = definitionOf(*savedAndRead(*made));
     for (model* const edited : {made.get(), d.owner.get()}) joinAllGroups(*edited);
     EXPECT_EQ(visiblePoints(*made), visiblePoints(*d.owner)) << "variant " << order[0] << " first";
   }
+}
+
+// Though other things in the model have variants.
+TEST(DefinitionRoundTrip, WhatStandsInAPaintedThingCanBePaintedAnew) {
+  TestDefinition d;
+  const auto valve = pointLeaf("valve"), seat = pointLeaf("seat"), leg = pointLeaf("leg");
+  const auto variant = groupOf({valve}), legs = groupOf({leg, pointLeaf("foot")});
+  auto* const chair = d.product({seat, legs});
+  auto* const room = d.product({valve, variant});
+  for (const int place : {1, 2}) d.instance(room, chair, shift(place));
+  d.style(variant.get(), painted(0.25));
+  d.style(chair, painted(0.5));
+  d.style(legs.get(), painted(0.75));
+
+  const kr::Reference<model> made = definitionOf(*savedAndRead(*d.owner));
+  EXPECT_EQ(visiblePoints(*made), visiblePoints(*d.owner));
+  style_set& styles = *made->getModelDefn()->styleLayer.getPresentation(0)->getStyleSet();
+  for (int i = styles.getNumStyledItems() - 1; i >= 0; --i) {
+    const auto* const item = dynamic_cast<const representation_item*>(styles.getItem(i)->getItem());
+    if (!item || !item->getName() || *item->getName() != "leg") continue;
+    const kr::Reference anew = new styled_item(item);
+    anew->addStyle(painted(1));
+    styles.removeItem(i);
+    styles.addItem(anew);
+  }
+  EXPECT_EQ(
+      visiblePoints(*made),
+      (Lines{"foot 1 0 0 red 0.5", "foot 2 0 0 red 0.5", "leg 1 0 0 red 1", "leg 2 0 0 red 1",
+             "seat 1 0 0 red 0.5", "seat 2 0 0 red 0.5", "valve 0 0 0", "valve 0 0 0 red 0.25"}));
 }
 
 // Each kind of style counts by itself.

@@ -64,8 +64,6 @@ std::vector<const scene_node*> childrenOf(const scene_node& node) {
   return children;
 }
 
-bool isStyled(const Path* place) { return place && node_styles::kindsOf(*place->getNode()) != 0; }
-
 bool choosesAlike(const scene_node_switch& a, const scene_node_switch& b) {
   bool alike = a.getNumItems() == b.getNumItems();
   for (int i = 0; alike && i < a.getNumItems(); ++i) alike = a.isEnabled(i) == b.isEnabled(i);
@@ -83,8 +81,6 @@ scene_survey::scene_survey(const scene_graph* graph) {
         const int layer = node.getLayerIndex();
         if (layer >= 0 && (!above || above->getNode()->getLayerIndex() != layer))
           m_layers.insert(keyOf(&node), layer);
-        if (isStyled(above) && !isStyled(above->getPrev()))
-          m_painted.insert(keyOf(above->getNode()));
         anyHidden |= !node.getVisible();
         if (typeid(node) == typeid(scene_node_switch)) {
           const auto& choices = static_cast<const scene_node_switch&>(node);
@@ -94,31 +90,19 @@ scene_survey::scene_survey(const scene_graph* graph) {
         return true;
       },
       [&](const scene_node& shape) {
-        auto& [first, isShared] = m_shapes.insert(keyOf(&shape), {&shape}).first.value();
+        auto& [first, isShared, given] = m_shapes.insert(keyOf(&shape), {&shape}).first.value();
         if (first == &shape) return;
         isShared = true;
-        m_looksDiffer = m_looksDiffer || !lookAlike(first, &shape);
+        given |= kAllStyles & ~kindsAlike(first, &shape);
+        m_looksDiffer = m_looksDiffer || given != 0;
         m_formsDiffer = m_formsDiffer || faceStylesOf(*first) != faceStylesOf(shape);
       })
       .traverse();
   if (anyHidden) findHidden(graph);
-  m_looksDiffer = m_looksDiffer || standsPaintedInPainted(graph);
   if (!m_looksDiffer) return;
+  findGivenKinds(graph->getRootNode());
   findOwnKinds(graph->getRootNode());
   findPlainPlaces(graph->getRootNode());
-}
-
-// Whether a thing with a style also stands in another with one. If all places look alike, only that
-// tells apart what it has itself.
-bool scene_survey::standsPaintedInPainted(const scene_graph* graph) const {
-  bool found = false;
-  if (!m_painted.isEmpty())
-    LinkWalk(graph, [&](const scene_node& node, const Path* above) {
-      found = found || (isStyled(above) && keyOf(above->getNode()) != keyOf(&node) &&
-                        m_painted.contains(keyOf(&node)));
-      return !found;
-    }).traverse();
-  return found;
 }
 
 void scene_survey::findHidden(const scene_graph* graph) {
@@ -191,6 +175,19 @@ void scene_survey::forEachPlace(const scene_node* root, Visit visit) const {
     for (const scene_node* const child : childrenOf(*place.node))
       open.push_back({{child, covered}, place.node});
   }
+}
+
+// What is given a style at one place gets it from around at the others as well, though it looks
+// alike there. Else what joins a group around it would be painted at some places only. The things
+// that are painted for this reason cover more in turn, but that takes a chain of equal colours.
+void scene_survey::findGivenKinds(const scene_node* root) {
+  forEachPlace(root, [&](const Place& place, const scene_node*) {
+    if (!looksBelow(*place.node).areShared) return false;
+    const auto shape = m_shapes.find(keyOf(place.node));
+    if (shape != m_shapes.end()) shape.value().given |= place.covered;
+    return true;
+  });
+  m_looks.clear();  // which didn't know them
 }
 
 // What a node has, unless something around it has given it that. It can't tell of what is in one
@@ -275,10 +272,11 @@ node_looks scene_survey::paintOf(const Place& place) const {
 }
 
 // In a graph that was made from a definition, the nodes of a painted thing and of all in it have
-// the style. Of a transform node and the group in it that show one entity, the group counts.
+// the style. The shapes hold it where they can, so that each can be painted anew by itself. Of a
+// transform node and the group in it that show one entity, the group counts.
 node_looks scene_survey::ownPaintOf(const Place& place) const {
   const scene_node& node = *place.node;
-  const unsigned kinds = m_painted.isEmpty() ? 0 : node_styles::kindsOf(node) & ~place.covered;
+  const unsigned kinds = m_looksDiffer ? node_styles::kindsOf(node) & ~place.covered : 0;
   if (kinds == 0) return {};
   const std::vector<const scene_node*> children = childrenOf(node);
   if (children.empty() ||
@@ -286,7 +284,7 @@ node_looks scene_survey::ownPaintOf(const Place& place) const {
     return {};
   const Looks looks = looksBelow(node);
   if (!looks.first) return {};
-  return {looks.first, kinds & looks.common() & kindsAlike(&node, looks.first)};
+  return {looks.first, kinds & looks.given & looks.common() & kindsAlike(&node, looks.first)};
 }
 
 scene_survey::Looks scene_survey::looksBelow(const scene_node& node) const {
@@ -295,8 +293,10 @@ scene_survey::Looks scene_survey::looksBelow(const scene_node& node) const {
   const std::vector<const scene_node*> children = childrenOf(node);
   const auto shape = children.empty() ? m_shapes.find(keyOf(&node)) : m_shapes.end();
   if (shape != m_shapes.end())
-    looks = {
-        .first = &node, .kinds = node_styles::kindsOf(node), .areShared = shape.value().isShared};
+    looks = {.first = &node,
+             .kinds = node_styles::kindsOf(node),
+             .given = shape.value().given,
+             .areShared = shape.value().isShared};
   if (const auto own = m_ownKinds.find(keyOf(&node)); own != m_ownKinds.end())
     looks.own = own.value();
   if (children.empty()) return looks;
@@ -308,6 +308,7 @@ scene_survey::Looks scene_survey::looksBelow(const scene_node& node) const {
     if (!looks.first) looks.first = more.first;
     looks.kinds |= more.kinds;
     looks.own |= more.own;
+    looks.given |= more.given;
     looks.areShared |= more.areShared;
     looks.mixed |= more.mixed | (kAllStyles & ~kindsAlike(looks.first, more.first));
   }

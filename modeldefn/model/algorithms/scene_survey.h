@@ -53,12 +53,8 @@ class scene_survey {
   Place plainOf(const Place& place) const;
   bool makeSame(const Place& a, const Place& b) const;  // the same part or item, if made there
   node_looks paintOf(const Place& place) const;  // which does that; without kinds if none is needed
-  // The kinds of styles that a shape has itself. If nothing in the graph stands in several colours,
-  // it can keep those that the things around it have, too.
-  unsigned ownKindsOfShape(const Place& place) const {
-    return m_looksDiffer ? kAllStyles & ~place.covered : kAllStyles;
-  }
-  // The styles that a thing around others has itself. They win over those of all in it.
+  // The styles that a thing around others needs itself, as shapes in it look otherwise elsewhere.
+  // They win over those of all in it.
   node_looks ownPaintOf(const Place& place) const;
   bool lookAlike(const scene_node* a, const scene_node* b) const {
     return kindsAlike(a, b) == kAllStyles;
@@ -86,6 +82,9 @@ class scene_survey {
   struct Shape {
     const scene_node* first;
     bool isShared = false;
+    // The kinds of styles that a painted thing around it has for it, as it looks otherwise
+    // elsewhere.
+    unsigned given = 0;
   };
 
   // Of the shapes below a node.
@@ -94,6 +93,7 @@ class scene_survey {
     unsigned kinds = 0;      // of styles that any of them has
     unsigned mixed = 0;      // those in which they differ
     unsigned own = 0;        // that any of them has where nothing around it has one
+    unsigned given = 0;      // to any of them by painted things around it
     bool areShared = false;  // one of them also stands elsewhere
     bool hasParts = false;
     unsigned common() const { return kinds & ~mixed; }
@@ -108,10 +108,10 @@ class scene_survey {
   unsigned kindsAlike(const scene_node* a, const scene_node* b) const;
   Content faceStylesOf(const scene_node& shape) const;
   const surface_side_style* firstLike(const surface_side_style* style) const;
-  bool standsPaintedInPainted(const scene_graph* graph) const;
   void findHidden(const scene_graph* graph);
   template <class Visit>
   void forEachPlace(const scene_node* root, Visit visit) const;
+  void findGivenKinds(const scene_node* root);
   void findOwnKinds(const scene_node* root);
   void findPlainPlaces(const scene_node* root);
   void addPlace(const Place& place, std::vector<Place>& plain) const;
@@ -125,7 +125,6 @@ class scene_survey {
   kr::unordered_map<const void*, Shape, hash_by_place> m_shapes;
   kr::unordered_map<const void*, unsigned> m_ownKinds;  // of styles that shapes have by themselves
   kr::unordered_map<const void*, const scene_node_switch*> m_firstSwitches;
-  kr::unordered_set<const void*> m_painted;  // things around others, with a style that begins there
   kr::unordered_map<const void*, int> m_layers;
   int m_numLinks = 0;
   bool m_looksDiffer = false, m_formsDiffer = false;      // of what has one key

@@ -75,15 +75,18 @@ struct Nearest {
   }
 
   // Whether already the triangle's plane is farther off than the nearest point. So it is with most
-  // sides of a bore when p lies near its axis.
+  // sides of a bore when p lies near its axis. Leaves room for rounding, too, so that of triangles
+  // on each other the same one is found.
   bool isPlaneFarther(int t) const {
-    constexpr double kRounding = 1 - 1e-12;  // it never changes which triangle is found
+    constexpr double kNearer = 1 + 1e-9, kOfWay = 1e-20;  // squared
     const float *a = corner(t, 0), *b = corner(t, 1), *c = corner(t, 2);
     const Point pa(a[0], a[1], a[2]);
     const krLinear::Vector normal =
         cross(Point(b[0], b[1], b[2]) - pa, Point(c[0], c[1], c[2]) - pa);
-    const double height = (p - pa) * normal;
-    return height * height * kRounding > distance2 * normal.length2();
+    const krLinear::Vector way = p - pa;
+    const double height = way * normal;
+    const double most2 = kNearer * distance2 + kOfWay * way.length2();
+    return height * height > most2 * normal.length2();
   }
 
   void tryTriangle(int t) {

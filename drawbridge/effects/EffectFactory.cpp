@@ -17,6 +17,7 @@
 #include "qvr/Fragments.h"
 #include "qvr/Textures.h"
 #include "scene/appearance/ObjectProperties.h"
+#include "scene/assets/NacreneParameterGroup.h"
 
 namespace krDrawBridge {
 using krScene::Appearance;
@@ -118,12 +119,18 @@ TwoPassTransparencyEffectInstance* createTwoPassEffectInstance(AVirtualDevice& d
   return queryAs<TwoPassTransparencyEffectInstance>(effect->NewInstance());
 }
 
+bool isLiquid(const krSupport::ParameterGroup* material) {
+  const auto* const group = dynamic_cast<const krScene::NacreneParameterGroup*>(material);
+  return group && group->getAssetInstance()->description().schemaName == "WaterSchema";
+}
+
 EffectInstance* joinPasses(AVirtualDevice& device, EffectInstance* transparency,
-                           EffectInstance* main, bool isColorless) {
+                           EffectInstance* main, const EffectCreationData& data) {
   TwoPassTransparencyEffectInstance* const both = createTwoPassEffectInstance(device);
   both->AddLayer(transparency);
   both->AddLayer(main);
-  both->IsColorless(isColorless);
+  both->IsColorless(data.isColorless());
+  both->IsLiquid(isLiquid(data.getMaterial().get()));
   palette().Remap(main, both);
   return both;
 }
@@ -218,7 +225,7 @@ EffectInstance* EffectFactory::createWholeLayer(const AppearanceRef& appearance,
   EffectInstance* const transparency =
       recipe.data->hasTransparencyPass() ? createPass(recipe, Pass::kTransparency) : nullptr;
   EffectInstance* const whole =
-      transparency ? joinPasses(m_device, transparency, main, recipe.data->isColorless()) : main;
+      transparency ? joinPasses(m_device, transparency, main, *recipe.data) : main;
   bindDynamicTextures(appearance, layer, whole);
   return whole;
 }

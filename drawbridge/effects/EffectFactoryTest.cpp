@@ -174,6 +174,39 @@ TEST_F(Effects, MirroredGlassLooksLikeItsTwin) {
   }
 }
 
+// The facets of the two cross. Through water that reaches into its wall, the basin is seen whole.
+TEST_F(Effects, WaterHasNoFacesOnTheBasinThatItFills) {
+  root->removeChild(object);
+  const auto basin = sheet(24, 9, [](double u, double v) {
+    const double around = 2 * std::numbers::pi * u, down = std::numbers::pi / 2 * v;
+    const Vector normal(-std::cos(around) * std::cos(down), -std::sin(around) * std::cos(down),
+                        std::sin(down));
+    return std::pair(Point(0, 0, 0) - normal * 80, normal);
+  });
+  basin->setMaterial(asset(u"Generic"));
+  root->insertChild(basin);
+  krScene::linkLightToNode(*lamp, *basin);
+  const auto picture = [&](const kr::Reference<krScene::MeshGeometry>& water) {
+    water->setMaterial(asset(u"Water", {{u"material_Color", u"0.3 0.6 0.7 1"}}));
+    root->insertChild(water);
+    krScene::linkLightToNode(*lamp, *water);
+    const Picture drawn = draw(31, {0, 0, 1, 1});
+    root->removeChild(water);
+    return drawn;
+  };
+  const Picture touching = picture(ball({0, 0, 0}, 80)), inside = picture(ball({0, 0, 0}, 84));
+  for (int y = 6; y < 25; ++y)
+    for (int x = 6; x < 25; ++x)
+      drawing::expectColor(touching[31 * y + x], inside[31 * y + x], 0.05f);
+
+  const auto filmFromBehind = [](double height) {
+    return sheet(1, 1, [=](double u, double v) {
+      return std::pair(Point(50 - u * 100, v * 100 - 50, height), Vector(0, 0, -1));
+    });
+  };
+  drawing::expectColor(picture(filmFromBehind(-79))[480], picture(filmFromBehind(-40))[480], 0.01f);
+}
+
 TEST_F(Effects, AWhiteEnvironmentGivesEachColourBack) {
   lamp->setIsVisible(false);
   const auto white = [](float, float) { return Color{1, 1, 1, 1}; };

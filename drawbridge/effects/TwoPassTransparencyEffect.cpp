@@ -68,8 +68,9 @@ class TwoPassTransparencyEffect::TwoPassTransparencyEffectInstanceImp
   }
 
   IClone* Clone() override {
-    IClone* const copy = EffectInstance::Clone();
-    static_cast<TwoPassTransparencyEffectInstanceImp*>(copy)->IsColorless(IsColorless());
+    auto* const copy = static_cast<TwoPassTransparencyEffectInstanceImp*>(EffectInstance::Clone());
+    copy->IsColorless(IsColorless());
+    copy->IsLiquid(IsLiquid());
     return copy;
   }
 

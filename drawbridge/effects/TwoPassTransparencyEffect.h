@@ -23,12 +23,15 @@ class TwoPassTransparencyEffectInstance
   // dim what lies behind.
   bool IsColorless() const { return m_colorless; }
   void IsColorless(bool on);
+  // Whether it leaves no air before what it stands against.
+  bool IsLiquid() const { return m_liquid; }
+  void IsLiquid(bool on) { m_liquid = on; }
 
   // To be called when a layer has got other passes or textures.
   virtual void InvalidateLayers() = 0;
 
  private:
-  bool m_colorless = false;
+  bool m_colorless = false, m_liquid = false;
 };
 
 // Draws coloured transparency in two steps: the first layer's first pass multiplies what lies

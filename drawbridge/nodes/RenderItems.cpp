@@ -1,5 +1,9 @@
 #include "drawbridge/nodes/RenderItems.h"
 
+#include <algorithm>
+
+#include "drawbridge/effects/TwoPassTransparencyEffect.h"
+
 namespace krDrawBridge {
 
 bool RenderItem::setDepthEnable(_State state) {
@@ -52,6 +56,32 @@ ARasterizerState* withCulling(AutoPtr<ARasterizerState>& kept, RasterizerValues 
   return kept;
 }
 
+bool isLiquid(EffectInstance* effect) {
+  const auto* const clear = queryAs<TwoPassTransparencyEffectInstance>(effect);
+  return clear && clear->IsLiquid();
+}
+
+// A liquid leaves no air before the wall that it stands against, which therefore hides its back
+// faces. As both meshes miss the surface between them, they cross. So this projection gives what is
+// in the box a greater depth, by more than they miss, and leaves it in its place of the picture.
+AutoPtr<SharedMatrix> projectionIntoWalls(const ADrawContext& context, SBox3 box) {
+  // Of the least extent: an open sheet, which has none, stays before what it covers. A round wall
+  // of 24 flat parts misses by 0.004 of its breadth, and by several times that where it is grazed.
+  constexpr double kDeeper = 0.04;
+  const AutoPtr<SharedMatrix> projection(new SharedMatrix(context.ProjMatrix()->mMatrix));
+  if (context.WorldMatrix()) box.TransformAndRebox(*context.WorldMatrix());
+  const double extent =
+      std::min({box.mMax[0] - box.mMin[0], box.mMax[1] - box.mMin[1], box.mMax[2] - box.mMin[2]});
+  if (!(extent > 0)) return projection;
+  box.TransformAndRebox(*context.ViewMatrix());
+  const double farthest = std::max(box.mMax[2], extent);
+  float* const m = projection->mMatrix.mMatrix.m;
+  const double w = farthest * m[11] + m[15], depth = (farthest * m[10] + m[14]) / w;
+  const double deeper = kDeeper * extent * (m[10] - depth * m[11]);
+  m[14] += float(std::min(deeper, std::max(0., (1 - depth) * w)));  // not beyond the view's end
+  return projection;
+}
+
 }  // namespace
 
 void BackFrontRenderItem::ClearStates() { sBackFaces = sFrontFaces = nullptr; }
@@ -68,7 +98,12 @@ void BackFrontRenderItem::Draw(ADrawContext& context, bool flag) {
   const bool isMirrored = world && determinant(world->mMatrix.mMatrix) < 0;
   device.PushRasterizerState();
   device.RasterizerState(withCulling(sBackFaces, current, isMirrored ? kCullBack : kCullFront));
+  const AutoPtr<SharedMatrix> projection(context.ProjMatrix());
+  const bool reachesIntoWalls = isLiquid(effect) && projection && context.ViewMatrix();
+  if (reachesIntoWalls)
+    context.ProjMatrix(projectionIntoWalls(context, RenderGeometry()->ModelBox()));
   QVR::Devices::RenderItem::Draw(context, flag);
+  if (reachesIntoWalls) context.ProjMatrix(projection);
 
   context.Invalidate(2);
   context.ActiveEffectInstance(effect);

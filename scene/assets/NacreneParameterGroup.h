@@ -23,10 +23,8 @@ namespace krScene {
 // Where UVs run from 0 to 1, as in OBJ files, a picture covers them once if
 // "material_Color_map_Width" and "material_Color_map_Height" are a centimetre.
 //
-// "Water" that fills a basin exactly is clean when traced, but drawn it has patches, as its
-// underside and the floor lie in one place. Where it reaches into the wall by more than the meshes
-// deviate, as with the basin's inner surfaces moved by half of the wall (nq_srf_offset), it is
-// clean in both.
+// "Water" may fill a basin exactly. Between very coarse meshes it had better reach into the wall,
+// as with the basin's inner surfaces moved by half of that (nq_srf_offset).
 class NacreneParameterGroup : public krSupport::ParameterGroup {
  public:
   using Parameter = krSupport::Parameter;

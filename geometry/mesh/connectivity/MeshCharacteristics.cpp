@@ -4,8 +4,11 @@
 #include <array>
 #include <cfloat>
 
+#include "geometry/mesh/connectivity/MeshPlaces.h"
+#include "geometry/mesh/elements/JoinedSets.h"
 #include "geometry/mesh/elements/TriangleEdges.h"
 #include "geometry/mesh/queries/MeshIntersect.h"
+#include "geometry/mesh/repair/FloatLengths.h"
 #include "geometry/mesh/repair/MeshOrient.h"
 #include "krLinear/operations.h"
 #include "krUtil/Progress.h"
@@ -41,6 +44,24 @@ double depthOf(const Corners& a, const Corners& b) {
     for (int k = 0; k < 3; ++k) tryWay(cross(side(a, i), side(b, k)));
   }
   return least;
+}
+
+// Of all that touches each triangle.
+std::vector<double> findReaches(const CompactMesh& mesh) {
+  const MeshPlaces places(mesh);
+  JoinedSets pieces;  // of vertices
+  for (int t = 0; t < mesh.getNumTriangles(); ++t) {
+    const MeshTriangle corners = places(mesh.getTriangles()[t]);
+    pieces.join(corners[0], corners[1]), pieces.join(corners[0], corners[2]);
+  }
+  std::vector<krLinear::Range3d> boxes(mesh.getNumVertices());
+  for (int v = 0; v < mesh.getNumVertices(); ++v)
+    boxes[pieces.find(places(v))].unite(krLinear::Range3d(mesh.getVertices()[v].asPoint()));
+  const std::vector<double> reaches = findTouchingReaches(boxes);
+  std::vector<double> reachAt;
+  for (int t = 0; t < mesh.getNumTriangles(); ++t)
+    reachAt.push_back(reaches[pieces.find(places(mesh.getTriangles()[t][0]))]);
+  return reachAt;
 }
 
 }  // namespace
@@ -111,8 +132,11 @@ bool MeshCharacteristics::computeIntersection() {
     const auto corner = [&](int i) { return m_mesh.getVertices()[triangle[i]].asPoint(); };
     return Corners{corner(0), corner(1), corner(2)};
   };
+  std::vector<double> reaches;
+  if (m_testedDepth > 0 && !pairs.empty()) reaches = findReaches(m_mesh);
   for (std::size_t i = 0; i < pairs.size(); i += 2) {
-    if (m_testedDepth > 0 && depthOf(cornersOf(pairs[i]), cornersOf(pairs[i + 1])) <= m_testedDepth)
+    if (m_testedDepth > 0 && depthOf(cornersOf(pairs[i]), cornersOf(pairs[i + 1])) <=
+                                 m_testedDepth * reaches[pairs[i].start.triangle])
       continue;
     for (const std::size_t side : {i, i + 1}) m_intersecting.setBit(pairs[side].start.triangle);
   }

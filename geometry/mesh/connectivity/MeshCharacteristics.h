@@ -34,8 +34,9 @@ class MeshCharacteristics : public kr::ReferenceCount {
   bool checkTopoGoodTriangles() { return check(kTopoGoodTriangles); }  // corners may coincide
   bool checkManifold() { return check(kManifold); }
   bool checkOriented() { return check(kOriented); }
-  // Whether no triangles reach through each other, or not farther than that. With 0 some that only
-  // touch count, too.
+  // Whether no triangles reach through each other, or not farther than that share of the largest
+  // coordinate of all that touches them, as floats are rounded by it. With 0 some that only touch
+  // count, too.
   bool checkNonIntersecting(double depth = 0);
   // Whether all folds are wider than the angle.
   bool checkGoodAngles(double angleDegrees);

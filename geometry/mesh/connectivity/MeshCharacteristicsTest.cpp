@@ -351,19 +351,21 @@ TEST(MeshCharacteristics, RemembersAnswers) {
   }
 }
 
-// They cross along a line of 0.1, and each reaches 0.05 through the other's plane.
+// They cross along a line of 0.1, and each reaches 0.05 through the other's plane. What lies far
+// away from them must not count.
 TEST(MeshCharacteristics, ToleratesTrianglesThatHardlyCross) {
   for (const float size : {1.f, 1e-7f}) {
     MeshVertex vertices[] = {{-1, 0, 0},          {1, 0, 0},         {0, -0.1f, -1},
-                             {-1, -0.01f, -0.6f}, {1, -0.01f, 0.4f}, {0, 0.09f, 0.9f}};
+                             {-1, -0.01f, -0.6f}, {1, -0.01f, 0.4f}, {0, 0.09f, 0.9f},
+                             {1000, 0, 0},        {1001, 0, 0},      {1000, 1, 0}};
     for (MeshVertex& p : vertices) p = {size * p.x, size * p.y, size * p.z};
-    CompactMesh mesh(6, vertices, nullptr, nullptr, nullptr);
-    const MeshTriangle triangles[] = {{{0, 1, 2}}, {{3, 4, 5}}};
-    mesh.copyTriangles(2, triangles);
+    CompactMesh mesh(9, vertices, nullptr, nullptr, nullptr);
+    const MeshTriangle triangles[] = {{{0, 1, 2}}, {{3, 4, 5}}, {{6, 7, 8}}};
+    mesh.copyTriangles(3, triangles);
     MeshCharacteristics checks(mesh);
     EXPECT_FALSE(checks.checkNonIntersecting());
-    EXPECT_FALSE(checks.checkNonIntersecting(0.009 * size));
-    EXPECT_TRUE(checks.checkNonIntersecting(0.011 * size));
+    EXPECT_FALSE(checks.checkNonIntersecting(0.009));
+    EXPECT_TRUE(checks.checkNonIntersecting(0.011));
   }
 }
 

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <cmath>
+#include <span>
+#include <vector>
 
 #include "krLinear/Point.h"
 #include "krLinear/Range.h"
@@ -14,6 +16,8 @@ inline double reachOf(const krLinear::Point& p) {
 inline double reachOf(const krLinear::Range3d& box) {
   return std::max(reachOf(box.min), reachOf(box.max));
 }
+// Of all that touches each box, one after the other.
+std::vector<double> findTouchingReaches(std::span<const krLinear::Range3d> boxes);
 
 // The lengths by which bodies are united, cut and repaired, in their order. They hang together: who
 // changes one has to look at those beside it.
@@ -45,8 +49,7 @@ constexpr double kShort = 33 * kStep;
 // moved a point.
 constexpr double kNarrow = 5 * kShort;
 
-// How deep triangles may cross that count as touching: points move twice by kShort. This one is
-// asked for the whole mesh, and so goes by its reach.
+// How deep triangles may cross that count as touching: points move twice by kShort.
 constexpr double kTouching = 70 * kStep;
 
 }  // namespace lengths

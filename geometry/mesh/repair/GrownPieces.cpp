@@ -5,7 +5,6 @@
 #include <span>
 
 #include "geometry/mesh/connectivity/MeshAdjacency.h"
-#include "geometry/mesh/elements/JoinedSets.h"
 #include "geometry/mesh/elements/TriangleEdges.h"
 #include "geometry/mesh/repair/FloatLengths.h"
 #include "geometry/plane/TriangulatePolygon.h"
@@ -94,15 +93,9 @@ GrownPieces::GrownPieces(const CompactMesh& mesh, const MeshPieces& pieces)
 // What touches has to grow by the same steps.
 void GrownPieces::findReaches() {
   std::vector<Range3d> boxes;
-  for (const Piece& piece : m_pieces)
-    boxes.push_back(grown(piece.box, lengths::kShort * reachOf(piece.box)));
-  JoinedSets groups;
-  forEachTouchingPair(boxes, [&](int i, int k) { groups.join(i, k); });
-  for (int i = 0; i < size(); ++i) {
-    double& reach = m_pieces[groups.find(i)].reach;
-    reach = std::max(reach, reachOf(m_pieces[i].box));
-  }
-  for (int i = 0; i < size(); ++i) m_pieces[i].reach = m_pieces[groups.find(i)].reach;
+  for (const Piece& piece : m_pieces) boxes.push_back(piece.box);
+  const std::vector<double> reaches = findTouchingReaches(boxes);
+  for (int i = 0; i < size(); ++i) m_pieces[i].reach = reaches[i];
 }
 
 void GrownPieces::findBoxes() {

@@ -6,7 +6,10 @@
 
 #include "geometry/mesh/repair/MeshRepair.h"
 
+#include <utility>
+
 #include "geometry/mesh/connectivity/MeshComponents.h"
+#include "geometry/mesh/connectivity/MeshPlaces.h"
 #include "geometry/mesh/editing/MeshDelete.h"
 #include "geometry/mesh/editing/MeshSplit.h"
 #include "geometry/mesh/queries/MeshSelect.h"
@@ -46,6 +49,17 @@ bool isScrap(const CompactMesh& mesh, const BitVector& triangles) {
   return area <= kMostArea * all;
 }
 
+// Whether a surface goes on where its corners are apart though they agree, as in many files.
+bool hasCuts(const CompactMesh& mesh) {
+  const MeshSeams seams(mesh), cuts(mesh, MeshSeams::kSeamsAndCuts);
+  for (int side = 0; side < 3 * mesh.getNumTriangles(); ++side) {
+    if (seams.across(side / 3, side % 3).triangle < 0 &&
+        cuts.across(side / 3, side % 3).triangle >= 0)
+      return true;
+  }
+  return false;
+}
+
 }  // namespace
 
 void MeshRepair::checkGoodAngles(bool check) {
@@ -67,8 +81,9 @@ int MeshRepair::findFault() const {
   if (!mesh.checkGoodTriangles()) return MeshCharacteristics::kGoodTriangles;
   if (!mesh.checkManifold()) return MeshCharacteristics::kManifold;
   if (!mesh.checkOriented()) return MeshCharacteristics::kOriented;
+  // What was united may still touch itself, and rounding makes triangles cross a little there.
   if (m_checksSelfIntersection &&
-      (!mesh.checkNonIntersecting(getDepthAllowed()) || hasTouchingBodies()))
+      (!mesh.checkNonIntersecting(lengths::kTouching) || hasTouchingBodies()))
     return MeshCharacteristics::kNonIntersecting;
   if (m_checksGoodAngles && !mesh.checkGoodAngles(m_minGoodAngle))
     return MeshCharacteristics::kGoodAngles;
@@ -78,14 +93,6 @@ int MeshRepair::findFault() const {
 bool MeshRepair::hasTouchingBodies() const {
   return !m_triedUniting && meshComponents(*m_mesh, *adjacency(), nullptr) > 1 &&
          meshHasTouchingBodies(*m_mesh);
-}
-
-// What was united may still touch itself, and rounding makes triangles cross a little there.
-double MeshRepair::getDepthAllowed() const {
-  double reach = 0;
-  for (int v = 0; v < m_mesh->getNumVertices(); ++v)
-    reach = std::max(reach, reachOf(m_mesh->getVertices()[v].asPoint()));
-  return lengths::kTouching * reach;
 }
 
 // Bodies are united only once, or a few times by repairAll: what still touches would be cut into
@@ -135,7 +142,7 @@ bool MeshRepair::repair(int fault) {
       repairOrientation();
       break;
     case MeshCharacteristics::kNonIntersecting:
-      unite();
+      if (!joinCorners()) unite();
       break;
     case MeshCharacteristics::kGoodAngles:
       replaceFolds();
@@ -159,6 +166,15 @@ void MeshRepair::repairTriangles() {
   const kr::Reference<MeshAdjTris> tris = adjacency();
   meshRemoveDuplicateTris(*m_mesh, *tris, bad);
   if (isAnyDouble && !separateBodies()) meshRemoveDuplicateTris(*m_mesh, *tris);
+}
+
+// Only then it shows what is there twice, or from both sides. Once is enough: later those are apart
+// that bodies have where they touch.
+bool MeshRepair::joinCorners() {
+  if (std::exchange(m_triedJoining, true) || !hasCuts(*m_mesh)) return false;
+  krUtil::Progress progress;
+  meshCompact(*m_mesh, progress);
+  return true;
 }
 
 void MeshRepair::unite() {

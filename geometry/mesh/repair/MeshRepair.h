@@ -26,12 +26,13 @@ namespace krGeom {
 // triangles that cross and sharp folds. Copies share the characteristics.
 //
 // Holes are no fault. Bodies that cross become one, and a sheet stays whole where something goes
-// through it (meshUniteFoundBodies). To unite or cut what you model yourself, call meshUniteBodies:
-// here order means nothing, and what is inside out is a cavity or was wound wrongly. What crosses
-// by less than 4.2e-6 of the largest coordinate counts as touching, and so do bodies that share an
-// edge: they stay. A body inside another that it doesn't touch stays, and so counts twice in a
-// volume. Triangles that fold are deleted, and the holes are filled: the shape changes there by
-// about the size of the place where they lie together. So smooth a scan before whose noise is
+// through it (meshUniteFoundBodies). Corners that agree are joined before, so that what is there
+// twice goes. To unite or cut what you model yourself, call meshUniteBodies: here order means
+// nothing, and what is inside out is a cavity or was wound wrongly. What crosses by less than
+// 4.2e-6 of the largest coordinate of all that touches it counts as touching, and so do bodies that
+// share an edge: they stay. A body inside another that it doesn't touch stays, and so counts twice
+// in a volume. Triangles that fold are deleted, and the holes are filled: the shape changes there
+// by about the size of the place where they lie together. So smooth a scan before whose noise is
 // larger than its triangles.
 class MeshRepair {
  public:
@@ -68,11 +69,11 @@ class MeshRepair {
   bool canRepair(int fault) const;
   bool hasTouchingBodies() const;
   bool touchAfterUniting();
-  double getDepthAllowed() const;
   bool repair(int fault);
   bool separateBodies();
   void repairTriangles();
   void repairOrientation();
+  bool joinCorners();
   void unite();
   void replaceFolds();
   bool findFolds(BitVector& triangles) const;
@@ -86,6 +87,7 @@ class MeshRepair {
   bool m_checksSelfIntersection = false;
   int m_numSeparations = 0;
   bool m_triedOrientation = false;
+  bool m_triedJoining = false;
   bool m_triedUniting = false;
   bool m_wasClosed = false;     // before
   bool m_hasLostParts = false;  // or left some that cross

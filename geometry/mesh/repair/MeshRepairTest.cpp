@@ -393,6 +393,38 @@ TEST(MeshRepair, BodiesThatAreThereTwiceCountOnceAlsoIfATriangleIsTurned) {
   EXPECT_NEAR(volumeOf(mesh), 24, 1e-4);
 }
 
+// A lamp with its glass in a recess, and the backs of what is seen of both. Each triangle has
+// corners of its own, as in many files.
+TEST(MeshRepair, BodiesStayWhoseBacksAreThereToo) {
+  const float outline[][2] = {{0, 0}, {4, 0}, {4, 2}, {3, 2}, {3, 1}, {1, 1}, {1, 2}, {0, 2}};
+  CompactMesh mesh;
+  const auto add = [&](int a, int b, int c) {  // from 8 on those above
+    const int first = mesh.getNumVertices();
+    mesh.resizeVertexArray(first + 3);
+    MeshVertex* vertex = mesh.getVertices() + first;
+    for (const int i : {a, b, c}) *vertex++ = {outline[i % 8][0], outline[i % 8][1], i / 8 * 2.f};
+    addTriangles(mesh, {{{first, first + 1, first + 2}}});
+  };
+  const auto addBody = [&](const std::vector<int>& loop, const std::vector<MeshTriangle>& caps) {
+    const auto addBothSides = [&](int a, int b, int c) { add(a, b, c), add(a, c, b); };
+    for (const MeshTriangle& cap : caps) {
+      addBothSides(cap[0], cap[2], cap[1]);
+      addBothSides(cap[0] + 8, cap[1] + 8, cap[2] + 8);
+    }
+    for (std::size_t i = 0; i < loop.size(); ++i) {
+      const int a = loop[i], b = loop[(i + 1) % loop.size()];
+      const bool isSeen = std::min(a, b) < 3 || std::max(a, b) > 6 || std::abs(a - b) == 3;
+      add(a, b, b + 8), add(a, b + 8, a + 8);
+      if (isSeen) add(a, b + 8, b), add(a, a + 8, b + 8);
+    }
+  };
+  addBody({0, 1, 2, 3, 4, 5, 6, 7},
+          {{{0, 1, 5}}, {{1, 4, 5}}, {{1, 2, 4}}, {{2, 3, 4}}, {{0, 5, 7}}, {{5, 6, 7}}});
+  addBody({5, 4, 3, 6}, {{{5, 4, 3}}, {{5, 3, 6}}});
+  EXPECT_TRUE(repairAll(mesh));
+  EXPECT_NEAR(volumeOf(mesh), 16, 1e-4);
+}
+
 TEST(MeshRepair, ATriangleThatIsThereBothWaysBesideATurnedOneGoesOnce) {
   CompactMesh mesh;
   mesh.resizeVertexArray(4);

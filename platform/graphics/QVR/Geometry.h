@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstring>
+#include <functional>
 #include <span>
 
 #include "QVR/Fragments.h"
@@ -54,8 +55,7 @@ class FormatCache {
 };
 
 // Buffers live in memory; the device gets a copy at the first draw, after each write lock and after
-// LeaveDevice. Those that can be made again have their bytes in memory only until then, and after
-// somebody has asked for them.
+// LeaveDevice.
 class ABuffer : public ARefCounted {
  public:
   ~ABuffer() override;
@@ -65,7 +65,15 @@ class ABuffer : public ARefCounted {
   unsigned Flags() const { return mFlags; }
   void Flags(unsigned flags) { mFlags = flags; }
 
-  const unsigned char* Data() const { return mBytes.empty() ? MadeAgain() : mBytes.data(); }
+  const unsigned char* Data() const {
+    if (mBytes.empty() && mMakeAgain) mBytes = mMakeAgain();
+    return mBytes.data();
+  }
+  // With a function that makes the same bytes again, they leave the memory when the device has
+  // them, and come back when somebody asks for them. It goes with the first write lock.
+  void MakeAgainWith(std::function<std::vector<unsigned char>()> make) {
+    mMakeAgain = std::move(make);
+  }
   unsigned Version() const { return mVersion; }  // changes with each write lock
   const GlRoom& Upload(AVirtualDevice& device);
   // Into one buffer of the device: drivers take long for many small ones.
@@ -75,18 +83,14 @@ class ABuffer : public ARefCounted {
 
  protected:
   explicit ABuffer(std::vector<unsigned char> bytes);
-  // The same bytes as at the beginning; asked for only after CanMakeAgain.
-  virtual std::vector<unsigned char> MakeAgain() const { return {}; }
-  void CanMakeAgain() { mCanMakeAgain = true; }
 
  private:
-  const unsigned char* MadeAgain() const;
   void Lies(GlRoom room);
 
   mutable std::vector<unsigned char> mBytes;
+  std::function<std::vector<unsigned char>()> mMakeAgain;
   const std::size_t mSize;
   unsigned mFlags = 0, mVersion = 1, mUploaded = 0;
-  bool mCanMakeAgain = false;
   std::unique_ptr<GlRoom> mRoom;
 };
 

@@ -81,16 +81,11 @@ ABuffer::ABuffer(std::vector<unsigned char> bytes)
     : mBytes(std::move(bytes)), mSize(mBytes.size()) {}
 ABuffer::~ABuffer() = default;
 
-const unsigned char* ABuffer::MadeAgain() const {
-  if (mCanMakeAgain) mBytes = MakeAgain();
-  return mBytes.data();
-}
-
 void* ABuffer::Lock(int mode) {
   Data();
   if (mode & kLockWrite) {
     ++mVersion;
-    mCanMakeAgain = false;
+    mMakeAgain = nullptr;
   }
   return mBytes.data();
 }
@@ -121,7 +116,7 @@ void ABuffer::UploadTogether(AVirtualDevice& device, std::span<ABuffer* const> b
 void ABuffer::Lies(GlRoom room) {
   mRoom = std::make_unique<GlRoom>(std::move(room));
   mUploaded = mVersion;
-  if (mCanMakeAgain) mBytes = std::vector<unsigned char>();
+  if (mMakeAgain) mBytes = std::vector<unsigned char>();
 }
 
 void ABuffer::FetchCopy() const { fetch(mRoom.get()); }

@@ -153,37 +153,16 @@ class Sources {
   std::vector<Source> mAll;
 };
 
-// Hardly anybody but the device ever needs what was merged.
-class MergedVertices : public AVertexBuffer {
- public:
-  MergedVertices(AVertexFormat* format, const std::shared_ptr<const Sources>& sources)
-      : AVertexBuffer(format, sources->Vertices()), mSources(sources) {
-    CanMakeAgain();
-  }
-
- private:
-  std::vector<unsigned char> MakeAgain() const override { return mSources->Vertices(); }
-  const std::shared_ptr<const Sources> mSources;
-};
-
-class MergedIndices : public AIndexBuffer {
- public:
-  MergedIndices(IndexBufferBuilder merged, const std::shared_ptr<const Sources>& sources)
-      : AIndexBuffer(merged.IndexSize(), merged.TakeBytes()), mSources(sources) {
-    CanMakeAgain();
-  }
-
- private:
-  std::vector<unsigned char> MakeAgain() const override { return mSources->Indices().TakeBytes(); }
-  const std::shared_ptr<const Sources> mSources;
-};
-
+// Hardly anybody but the device ever needs the bytes of what was merged.
 SimpleMesh* mergeMeshes(std::span<const Part> parts) {
   const auto sources = std::make_shared<const Sources>(parts);
   const SimpleMesh& first = parts[0].Mesh();
-  auto* const result =
-      new SimpleMesh(first.PrimitiveType(), new MergedVertices(first.VertexFormat(), sources),
-                     new MergedIndices(sources->Indices(), sources), nullptr);
+  auto* const vertices = new AVertexBuffer(first.VertexFormat(), sources->Vertices());
+  vertices->MakeAgainWith([sources] { return sources->Vertices(); });
+  IndexBufferBuilder merged = sources->Indices();
+  auto* const indices = new AIndexBuffer(merged.IndexSize(), merged.TakeBytes());
+  indices->MakeAgainWith([sources] { return sources->Indices().TakeBytes(); });
+  auto* const result = new SimpleMesh(first.PrimitiveType(), vertices, indices, nullptr);
   result->ModelBox();  // is asked for soon, and the points are still in the processor's cache
   // Who still shows a part by itself uploads it anew, for less than this took.
   for (const Part& part : parts) part.Mesh().LeaveDevice();

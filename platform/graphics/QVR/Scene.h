@@ -689,8 +689,8 @@ class BaseBucketKey : public IBaseInterface, public IDelete {
 
 // A part of the static scene: nodes, or two parts. What it shows is merged when it is first drawn:
 // items of one key become one geometry. The merged nodes are met after the others, in drawing
-// order only.
-class BSPCell : public ISpatialNode {
+// order only. Iterators keep their cell, which may leave the scene during a walk.
+class BSPCell : public ARefCounted, public ISpatialNode {
  public:
   QVR_INTERFACE(BSPCell, ISpatialNode, u"QVR.Graphics.BSPCell")
   static float msMeanWidthMinCellCapacity;  // nodes in a cell before it is split
@@ -706,7 +706,7 @@ class BSPCell : public ISpatialNode {
   const std::vector<AutoPtr<ARenderNode>>& Items() const { return mItems; }  // with holes
   const std::vector<AutoPtr<ARenderNode>>& MergedNodes() const { return mMerged; }
   const std::vector<int>& Apart() const { return mApart; }
-  BSPCell* Child(int i) const { return mChildren[i].get(); }  // null: not split
+  BSPCell* Child(int i) const { return mChildren[i]; }  // null: not split
   void Add(ARenderNode* node);
   void Remove(ARenderNode* node);  // which it holds itself
   void Changed();                  // something about its nodes
@@ -750,7 +750,7 @@ class BSPCell : public ISpatialNode {
   float mReach = 0;  // the farthest that its first node was from the origin
   int mMotionNumber = 0, mMovedCount = 0;
   bool mMovesAsOne = false;
-  std::unique_ptr<BSPCell> mChildren[2];
+  AutoPtr<BSPCell> mChildren[2];
   int mAxis = 0;
   double mPlane = 0;
   SBox3 mBox;
@@ -775,7 +775,7 @@ class LODConsolidatedWorld : public AWorld {
   bool AddNode(ARenderNode* node) override;
   bool RemoveNode(ARenderNode* node) override;
   void NodeChanged(ISpatialNode* node, unsigned changes) override;
-  ISpatialNode* StaticScene() { return &mStatic; }
+  ISpatialNode* StaticScene() { return mStatic; }
 
  protected:
   void Settle();                // before the lists are read
@@ -789,7 +789,7 @@ class LODConsolidatedWorld : public AWorld {
   bool Take(ARenderNode* node);
   BSPCell* CellOf(const ARenderNode& node) const;  // null if it is in none of this world
   std::unique_ptr<BaseBucketKey> mKey;
-  BSPCell mStatic;
+  const AutoPtr<BSPCell> mStatic{new BSPCell};
   bool mIsSettled = true;
 };
 

@@ -58,11 +58,6 @@ constexpr unsigned kChangedInPlace = 1u << 31;
 
 constexpr unsigned kChangeLook = kChangeEffects | kChangeScheme | kChangeSelect | kChangeDeselect;
 
-// Cells that gave their nodes back stay until their thread walks none any more: a walk within
-// another one may have joined them.
-thread_local int sWalkedCells = 0;
-thread_local std::vector<std::unique_ptr<BSPCell>> sJoinedCells;
-
 // The nodes of a cell, what they were merged to, then its parts.
 class CellIterator : public IWorldIterator {
  public:
@@ -85,11 +80,11 @@ class CellIterator : public IWorldIterator {
     return nullptr;
   }
   void Delete() override {
-    if (--sWalkedCells == 0) sJoinedCells.clear();
+    mCell = nullptr;
     Pool<CellIterator>::GiveBack(this);
   }
 
-  BSPCell* mCell = nullptr;
+  AutoPtr<BSPCell> mCell;
   ESceneFilter mFilter = kStoredOrder;
   int mNext = 0;
 };
@@ -157,7 +152,6 @@ void collect(BSPCell& cell, std::vector<AutoPtr<ARenderNode>>& nodes) {
 BSPCell::~BSPCell() = default;
 
 IWorldIterator* BSPCell::GetIterator(ESceneFilter filter) {
-  ++sWalkedCells;
   CellIterator* iterator = Pool<CellIterator>::Take();
   iterator->mCell = this;
   iterator->mFilter = filter;
@@ -178,7 +172,7 @@ void BSPCell::PrepareToDraw() {
   if (mChildren[0] && Count() < int(msMeanWidthMinCellCapacity)) {
     std::vector<AutoPtr<ARenderNode>> nodes;
     collect(*this, nodes);
-    for (auto& child : mChildren) sJoinedCells.push_back(std::move(child));
+    for (auto& child : mChildren) child = nullptr;
     for (ARenderNode* node : nodes) Hold(node);
   }
   mMerged = mergeNodes(mItems, mKey);
@@ -275,7 +269,7 @@ int BSPCell::Count() const {
 void BSPCell::Add(ARenderNode* node) {
   BSPCell* cell = this;
   while (cell->mChildren[0])
-    cell = cell->mChildren[node->WorldBox().Center()[cell->mAxis] > cell->mPlane].get();
+    cell = cell->mChildren[node->WorldBox().Center()[cell->mAxis] > cell->mPlane];
   cell->Hold(node);
   cell->Changed();
   if (isDueForSplit(cell->mCount)) cell->Split();
@@ -311,7 +305,7 @@ void BSPCell::Split() {
   if (!plane) return;
   mPlane = *plane;
   for (auto& child : mChildren) {
-    child = std::make_unique<BSPCell>();
+    child = new BSPCell;
     child->mParent = this;
     child->mWorld = mWorld;
     child->mKey = mKey;
@@ -341,7 +335,7 @@ void BSPCell::Clear() {
   mItems.clear();
   for (auto& child : mChildren) {
     if (child) child->Clear();
-    child.reset();
+    child = nullptr;
   }
   mCount = mMovedCount = 0;
   mBoxValid = mMergedValid = mHasChanged = mLooksNew = false;
@@ -349,20 +343,20 @@ void BSPCell::Clear() {
 
 LODConsolidatedWorld::LODConsolidatedWorld(BaseBucketKey* prototype)
     : mKey(prototype ? prototype : new BaseBucketKey) {
-  mStatic.mWorld = this;
-  mStatic.mKey = mKey.get();
+  mStatic->mWorld = this;
+  mStatic->mKey = mKey.get();
   mAgents.AddAgent(Intern(u"LODAgent"));
 }
 LODConsolidatedWorld::~LODConsolidatedWorld() { LODConsolidatedWorld::Clear(); }
 
 int LODConsolidatedWorld::Count() {
-  return mNodes.Count() + mOccurrences.Count() + mStatic.Count();
+  return mNodes.Count() + mOccurrences.Count() + mStatic->Count();
 }
 
 IWorldIterator* LODConsolidatedWorld::GetIterator(ESceneFilter filter) {
   if (filter != kStoredOrder) Settle();
   WorldIterator* iterator = Pool<WorldIterator>::Take();
-  iterator->mStatic = &mStatic;
+  iterator->mStatic = mStatic;
   iterator->mLists[0] = &mNodes;
   iterator->mLists[1] = &mOccurrences;
   iterator->mPart = iterator->mNext = 0;
@@ -370,7 +364,7 @@ IWorldIterator* LODConsolidatedWorld::GetIterator(ESceneFilter filter) {
 }
 
 SBox3 LODConsolidatedWorld::WorldBox(double) {
-  SBox3 box = mStatic.WorldBox();
+  SBox3 box = mStatic->WorldBox();
   for (const RenderNodeList* list : {&mNodes, &mOccurrences})
     for (int i = 0; i < list->Size(); ++i)
       if (ARenderNode* node = list->At(i)) box.IncludeBox(node->WorldBox());
@@ -378,7 +372,7 @@ SBox3 LODConsolidatedWorld::WorldBox(double) {
 }
 
 void LODConsolidatedWorld::Clear() {
-  mStatic.Clear();
+  mStatic->Clear();
   mNodes.Clear();
   mOccurrences.Clear();
 }
@@ -395,7 +389,7 @@ void LODConsolidatedWorld::Place(ARenderNode* node) {
   if (RenderNodeList* const list = ListFor(*node))
     list->Add(node);
   else
-    mStatic.Add(node);
+    mStatic->Add(node);
 }
 
 BSPCell* LODConsolidatedWorld::CellOf(const ARenderNode& node) const {
@@ -422,7 +416,7 @@ bool LODConsolidatedWorld::Take(ARenderNode* node) {
 void LODConsolidatedWorld::Settle() {
   if (std::exchange(mIsSettled, true)) return;
   std::vector<AutoPtr<ARenderNode>> leaving;
-  mStatic.Settle(leaving);
+  mStatic->Settle(leaving);
   for (ARenderNode* node : leaving)
     if (Take(node)) Place(node);
 }

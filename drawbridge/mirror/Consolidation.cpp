@@ -115,7 +115,7 @@ namespace {
 void collectCell(BSPCell* cell, ListOfNodes& nodes, bool onlyWaiting) {
   if (!cell) return;
   if (!onlyWaiting || cell->WaitsForMerging())
-    for (ARenderNode* node : cell->Items())
+    for (ARenderNode* node : cell->Items().All())
       if (node && (!onlyWaiting || (node->Flags() & kNodeChanged))) nodes.Add(node);
   collectCell(cell->Child(0), nodes, onlyWaiting);
   collectCell(cell->Child(1), nodes, onlyWaiting);

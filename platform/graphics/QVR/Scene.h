@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <forward_list>
 
 #include "QVR/Devices.h"
@@ -205,6 +206,14 @@ class ChangePacket : public IChangePacket {
   AutoPtr<GraphicScheme> mScheme;
 };
 
+// Where a node is in one of its homes, which alone knows it.
+template <class Home>
+class PlaceIn {
+  friend Home;
+  const Home* mHome = nullptr;
+  int mPlace = 0;
+};
+
 // Something in a world that can be drawn.
 class ARenderNode : public ARefCounted, public ISpatialNode, public AAttachable {
  public:
@@ -240,20 +249,16 @@ class ARenderNode : public ARefCounted, public ISpatialNode, public AAttachable 
   void LocalGraphicScheme(GraphicScheme* scheme) { mScheme = scheme; }
   IBaseInterface* Owner() const { return mOwner; }  // not counted
   void Owner(IBaseInterface* owner) { mOwner = owner; }
+  BSPCell* Cell() const { return mCell; }  // that holds it; null: none
+
+  PlaceIn<RenderNodeList> mInLists[2];  // such as its world's, and one of those that cast shadows
+  PlaceIn<StandardObjectManager> mLastPacket;  // of its changes, until it is applied
 
  private:
   friend class BSPCell;
-  friend class LODConsolidatedWorld;
-  friend class RenderNodeList;
-  friend class StandardObjectManager;
 
   unsigned mFlags = 0;
-  int mPlace = 0;            // in the cell
-  BSPCell* mCell = nullptr;  // that holds it
-  const RenderNodeList* mList = nullptr;
-  int mPlaceInList = 0;
-  const StandardObjectManager* mPacketManager = nullptr;  // that took the last packet of the node
-  int mPacketPlace = 0;                                   // there, until it is applied
+  BSPCell* mCell = nullptr;
   SBox3 mWorldBox;
   AutoPtr<SharedMatrix> mWorldMatrix;
   AutoPtr<AttributeCache> mAttributes;
@@ -432,7 +437,7 @@ class AWorld : public IWorld, public AAttachable {
 };
 
 // Nodes in the order in which they came. Removal leaves a hole, which Compress closes. A node keeps
-// its place in the first list that it comes to, so that hardly any list needs a table.
+// its places in two lists, so that hardly any list needs a table.
 class RenderNodeList {
  public:
   RenderNodeList() = default;
@@ -448,16 +453,23 @@ class RenderNodeList {
   int Size() const { return int(mNodes.size()); }     // with holes
   ARenderNode* At(int i) const { return mNodes[i]; }  // null for a hole
   ARenderNode* Meet(int i) const;                     // the same, quicker for all in turn
-  void Clear();
+  int PlaceOf(const ARenderNode* node) const;         // -1: not here
+  const std::vector<AutoPtr<ARenderNode>>& All() const { return mNodes; }  // with holes
+  std::vector<AutoPtr<ARenderNode>> TakeAll();                             // with holes
+  void Clear() { TakeAll(); }
 
  private:
-  int PlaceOf(const ARenderNode* node) const;  // -1: not here
+  // What the node keeps of that list, or for null what is free for one; null if there is none.
+  static auto* Find(auto& node, const RenderNodeList* home) {
+    const auto in = std::ranges::find(node.mInLists, home, &PlaceIn<RenderNodeList>::mHome);
+    return in == std::end(node.mInLists) ? nullptr : in;
+  }
   void KeepPlace(ARenderNode& node, int place);
   void Forget(ARenderNode& node);
 
   std::vector<AutoPtr<ARenderNode>> mNodes;
   int mCount = 0;
-  std::unordered_map<const ARenderNode*, int> mPlaces;  // of nodes that keep that in another list
+  std::unordered_map<const ARenderNode*, int> mPlaces;  // of nodes that keep those in others
 };
 
 // Walks a list; nodes that are added meanwhile are met, removed ones are not.
@@ -703,7 +715,7 @@ class BSPCell : public ARefCounted, public ISpatialNode {
   IWorldIterator* GetIterator(ESceneFilter filter) override;
   using ISpatialNode::GetIterator;
 
-  const std::vector<AutoPtr<ARenderNode>>& Items() const { return mItems; }  // with holes
+  const RenderNodeList& Items() const { return mItems; }
   const std::vector<AutoPtr<ARenderNode>>& MergedNodes() const { return mMerged; }
   const std::vector<int>& Apart() const { return mApart; }
   BSPCell* Child(int i) const { return mChildren[i]; }  // null: not split
@@ -738,8 +750,7 @@ class BSPCell : public ARefCounted, public ISpatialNode {
   BSPCell* mParent = nullptr;
   const LODConsolidatedWorld* mWorld = nullptr;
   BaseBucketKey* mKey = nullptr;  // the world's prototype
-  std::vector<AutoPtr<ARenderNode>> mItems;
-  int mCount = 0;  // without the holes
+  RenderNodeList mItems;
   std::vector<AutoPtr<ARenderNode>> mMerged;
   std::vector<Place> mMergedAt;  // where the items were then; none if nothing was merged
   std::vector<int> mApart;       // the items that weren't merged

@@ -69,14 +69,15 @@ void StandardObjectManager::AddChangePacket(IChangePacket* packet) {
   AutoPtr<IChangePacket> taken(packet);
   ARenderNode* const node = packet ? packet->Node() : nullptr;
   if (!node) return;
-  const auto place = std::size_t(node->mPacketPlace);
-  const bool isLastHere = node->mPacketManager == this;  // else an older packet may lie there
-  if (isLastHere && place < mPackets.size() && mPackets[place]->Node() == node) {
+  auto& [manager, place] = node->mLastPacket;
+  const int count = int(mPackets.size());
+  const bool isHere = manager == this;  // else an older packet may lie there
+  if (isHere && place < count && mPackets[place]->Node() == node) {
     mPackets[place]->MergeChanges(*packet);
     return;
   }
-  node->mPacketManager = this;
-  node->mPacketPlace = int(mPackets.size());
+  manager = this;
+  place = count;
   mPackets.push_back(std::move(taken));
 }
 

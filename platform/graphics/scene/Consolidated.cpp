@@ -64,15 +64,15 @@ class CellIterator : public IWorldIterator {
   void MoveFirst(vec3<float>) override { mNext = 0; }
   ISpatialNode* MoveNext() override {
     if (mNext == 0 && mFilter != kStoredOrder) mCell->PrepareToDraw();
-    const std::vector<AutoPtr<ARenderNode>>& all = mCell->Items();
+    const RenderNodeList& all = mCell->Items();
     const std::vector<int>& apart = mCell->Apart();
     const bool isDrawnOnly = mFilter == kDrawnOnly;
-    const int items = isDrawnOnly ? int(apart.size()) : int(all.size());
+    const int items = isDrawnOnly ? int(apart.size()) : all.Size();
     const int merged = mFilter == kStoredOrder ? 0 : int(mCell->MergedNodes().size());
     while (mNext < items) {
       const int i = isDrawnOnly ? apart[mNext++] : mNext++;
-      if (i >= int(all.size())) continue;  // the cell was split since it was merged
-      if (ARenderNode* node = isDrawnOnly ? all[i].Get() : meet(all, i)) return node;
+      if (i >= all.Size()) continue;  // the cell was split since it was merged
+      if (ARenderNode* node = isDrawnOnly ? all.At(i) : all.Meet(i)) return node;
     }
     if (mNext < items + merged) return meet(mCell->MergedNodes(), mNext++ - items);
     while (mNext < items + merged + 2)
@@ -141,7 +141,7 @@ float largest(const mat4<float>& place, int begin, int end) {
 }
 
 void collect(BSPCell& cell, std::vector<AutoPtr<ARenderNode>>& nodes) {
-  for (ARenderNode* node : cell.Items())
+  for (ARenderNode* node : cell.Items().All())
     if (node) nodes.emplace_back(node);
   for (const int i : {0, 1})
     if (BSPCell* child = cell.Child(i)) collect(*child, nodes);
@@ -175,15 +175,15 @@ void BSPCell::PrepareToDraw() {
     for (auto& child : mChildren) child = nullptr;
     for (ARenderNode* node : nodes) Hold(node);
   }
-  mMerged = mergeNodes(mItems, mKey);
+  mMerged = mergeNodes(mItems.All(), mKey);
   mMergedAt.clear();
   mApart.clear();
-  for (int i = 0; i < int(mItems.size()); ++i)
-    if (mItems[i] && !(mItems[i]->Flags() & kNodeMerged)) mApart.push_back(i);
+  for (int i = 0; i < mItems.Size(); ++i)
+    if (mItems.At(i) && !(mItems.At(i)->Flags() & kNodeMerged)) mApart.push_back(i);
   if (mMerged.empty()) return;
-  mMergedAt.resize(mItems.size());
-  for (std::size_t i = 0; i < mItems.size(); ++i)
-    if (mItems[i]) mMergedAt[i] = {placeOf(*mItems[i])};
+  mMergedAt.resize(mItems.Size());
+  for (int i = 0; i < mItems.Size(); ++i)
+    if (mItems.At(i)) mMergedAt[i] = {placeOf(*mItems.At(i))};
 }
 
 bool BSPCell::ChangedInPlace(ARenderNode& node, unsigned changes) {
@@ -203,7 +203,7 @@ bool BSPCell::ChangedInPlace(ARenderNode& node, unsigned changes) {
 // update sets the motion: when a node comes again, the next update has begun.
 void BSPCell::FollowMotion(ARenderNode& node) {
   constexpr double kRounding = 4e-7;  // of four matrices in single precision
-  Place& place = mMergedAt[node.mPlace];
+  Place& place = mMergedAt[mItems.PlaceOf(&node)];
   const mat4<float>&then = place.matrix, &now = placeOf(node);
   const float shift = std::max(largest(then, 12, 15), largest(now, 12, 15));
   if (mMovedCount == 0 || place.motion == mMotionNumber) {
@@ -226,7 +226,7 @@ void BSPCell::FollowMotion(ARenderNode& node) {
 bool BSPCell::CouldMergeMore() const {
   std::vector<ARenderNode*> apart;
   for (const int i : mApart)
-    if (mItems[i]) apart.push_back(mItems[i]);
+    if (mItems.At(i)) apart.push_back(mItems.At(i));
   return couldMergeMore(mMerged, apart, *mKey);
 }
 
@@ -236,23 +236,23 @@ void BSPCell::Settle(std::vector<AutoPtr<ARenderNode>>& leaving) {
   if (!std::exchange(mHasChanged, false)) return;
   const int moved = std::exchange(mMovedCount, 0);
   const bool looksNew = std::exchange(mLooksNew, false);
-  const bool follow = mMergedValid && (moved == 0 || (mMovesAsOne && moved == mCount)) &&
+  const bool follow = mMergedValid && (moved == 0 || (mMovesAsOne && moved == mItems.Count())) &&
                       (!looksNew || arePartsAlike(mMerged));
   if (follow) {
     for (ARenderNode* node : mMerged) followParts(*node, looksNew);
     if (looksNew) mWaitsForMerging = CouldMergeMore();
   }
   const unsigned settled = mWaitsForMerging ? kChangedInPlace : kChangedInPlace | kNodeChanged;
-  for (int i = 0; i < int(mItems.size()); ++i)
-    if (ARenderNode* node = meet(mItems, i); node && (node->Flags() & kChangedInPlace))
+  for (int i = 0; i < mItems.Size(); ++i)
+    if (ARenderNode* node = mItems.Meet(i); node && (node->Flags() & kChangedInPlace))
       follow ? node->ClearFlag(settled) : void(leaving.emplace_back(node));
 }
 
 SBox3 BSPCell::WorldBox() {
   if (mBoxValid) return mBox;
   mBox = {};
-  for (int i = 0; i < int(mItems.size()); ++i)
-    if (ARenderNode* node = meet(mItems, i)) mBox.IncludeBox(node->WorldBox());
+  for (int i = 0; i < mItems.Size(); ++i)
+    if (ARenderNode* node = mItems.Meet(i)) mBox.IncludeBox(node->WorldBox());
   for (const auto& child : mChildren)
     if (child) mBox.IncludeBox(child->WorldBox());
   mBoxValid = true;
@@ -260,7 +260,7 @@ SBox3 BSPCell::WorldBox() {
 }
 
 int BSPCell::Count() const {
-  int count = mCount;
+  int count = mItems.Count();
   for (const auto& child : mChildren)
     if (child) count += child->Count();
   return count;
@@ -272,19 +272,12 @@ void BSPCell::Add(ARenderNode* node) {
     cell = cell->mChildren[node->WorldBox().Center()[cell->mAxis] > cell->mPlane];
   cell->Hold(node);
   cell->Changed();
-  if (isDueForSplit(cell->mCount)) cell->Split();
+  if (isDueForSplit(cell->mItems.Count())) cell->Split();
 }
 
-// Holes are closed here and not where they arise: walking a world and removing its nodes is usual.
 void BSPCell::Hold(ARenderNode* node) {
-  if (mItems.size() > 64 && mCount < int(mItems.size()) / 2) {
-    std::erase_if(mItems, [](const auto& item) { return !item; });
-    for (int i = 0; i < mCount; ++i) mItems[i]->mPlace = i;
-  }
   node->mCell = this;
-  node->mPlace = int(mItems.size());
-  mItems.emplace_back(node);
-  ++mCount;
+  mItems.Add(node);
 }
 
 // Splits the cell across the axis on which the centres of its nodes spread most, of those on which
@@ -292,7 +285,7 @@ void BSPCell::Hold(ARenderNode* node) {
 void BSPCell::Split() {
   std::vector<vec3<double>> centers;
   SBox3 spread;
-  for (ARenderNode* node : mItems)
+  for (ARenderNode* node : mItems.All())
     if (node) {
       const vec3<double> center = centers.emplace_back(node->WorldBox().Center());
       spread.IncludePoint(center.x, center.y, center.z);
@@ -310,34 +303,30 @@ void BSPCell::Split() {
     child->mWorld = mWorld;
     child->mKey = mKey;
   }
-  for (ARenderNode* node : mItems)
+  for (ARenderNode* node : mItems.TakeAll())
     if (node) mChildren[node->WorldBox().Center()[mAxis] > mPlane]->Add(node);
-  mItems = decltype(mItems)();  // with its memory: such cells stay empty
-  mCount = 0;
   mMerged.clear();
 }
 
 void BSPCell::Remove(ARenderNode* node) {
-  const AutoPtr<ARenderNode> removed = std::move(mItems[node->mPlace]);
-  --mCount;
   node->mCell = nullptr;
   node->ClearFlag(kNodeMerged);
+  mItems.SoftRemove(node);
   Changed();
 }
 
 void BSPCell::Clear() {
-  for (ARenderNode* node : mItems)
+  for (ARenderNode* node : mItems.TakeAll())
     if (node) {
       node->ClearFlag(kNodeMerged);
       node->mCell = nullptr;
     }
   mMerged.clear();
-  mItems.clear();
   for (auto& child : mChildren) {
     if (child) child->Clear();
     child = nullptr;
   }
-  mCount = mMovedCount = 0;
+  mMovedCount = 0;
   mBoxValid = mMergedValid = mHasChanged = mLooksNew = false;
 }
 
@@ -393,7 +382,7 @@ void LODConsolidatedWorld::Place(ARenderNode* node) {
 }
 
 BSPCell* LODConsolidatedWorld::CellOf(const ARenderNode& node) const {
-  return node.mCell && node.mCell->mWorld == this ? node.mCell : nullptr;
+  return node.Cell() && node.Cell()->mWorld == this ? node.Cell() : nullptr;
 }
 
 bool LODConsolidatedWorld::AddNode(ARenderNode* node) {

@@ -204,7 +204,7 @@ TEST(Scene, MergesWhatLooksTheSame) {
   EXPECT_EQ(seen(u"DrawFilterAgent", plain).size(), 58u);  // all but the hidden one
 }
 
-// A node keeps its place in only one list, which may let it go before the others do.
+// A node keeps its places in only two lists, which may let it go before the others do.
 TEST(Scene, ListsKnowTheirNodesAlsoIfTheseAreInOthers) {
   std::vector<AutoPtr<ARenderNode>> nodes;
   for (int i = 0; i < 100; ++i) nodes.emplace_back(new GeometryNode);
@@ -309,7 +309,7 @@ TEST(Scene, ChangedNodesLeaveTheStaticScene) {
 
 int mostInACell(BSPCell* cell) {
   return !cell ? 0
-               : std::max({int(cell->Items().size()), mostInACell(cell->Child(0)),
+               : std::max({cell->Items().Size(), mostInACell(cell->Child(0)),
                            mostInACell(cell->Child(1))});
 }
 

@@ -20,24 +20,26 @@ RenderNodeList::RenderNodeList(const RenderNodeList& other) {
 
 int RenderNodeList::PlaceOf(const ARenderNode* node) const {
   if (!node || mCount == 0) return -1;
-  if (node->mList == this) return node->mPlaceInList;
+  if (const auto* in = Find(*node, this)) return in->mPlace;
   const auto place = mPlaces.find(node);
   return place == mPlaces.end() ? -1 : place->second;
 }
 
 void RenderNodeList::KeepPlace(ARenderNode& node, int place) {
-  (node.mList == this ? node.mPlaceInList : mPlaces[&node]) = place;
+  auto* const in = Find(node, this);
+  (in ? in->mPlace : mPlaces[&node]) = place;
 }
 
 void RenderNodeList::Forget(ARenderNode& node) {
-  node.mList == this ? void(node.mList = nullptr) : void(mPlaces.erase(&node));
+  auto* const in = Find(node, this);
+  in ? void(in->mHome = nullptr) : void(mPlaces.erase(&node));
 }
 
 // Holes are closed here and not where they arise: walking a list and removing its nodes is usual.
 bool RenderNodeList::Add(ARenderNode* node) {
   if (!node || Contains(node)) return false;
   if (Size() > 64 && Count() < Size() / 2) Compress();
-  if (!node->mList) node->mList = this;
+  if (auto* const free = Find(*node, nullptr)) free->mHome = this;
   KeepPlace(*node, Size());
   mNodes.emplace_back(node);
   ++mCount;
@@ -61,11 +63,11 @@ void RenderNodeList::Compress() {
 
 ARenderNode* RenderNodeList::Meet(int i) const { return meet(mNodes, i); }
 
-void RenderNodeList::Clear() {
+std::vector<AutoPtr<ARenderNode>> RenderNodeList::TakeAll() {
   for (ARenderNode* node : mNodes)
     if (node) Forget(*node);
   mCount = 0;
-  mNodes.clear();
+  return std::exchange(mNodes, {});
 }
 
 namespace {

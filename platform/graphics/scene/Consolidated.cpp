@@ -165,11 +165,16 @@ void BSPCell::Changed() {
 }
 
 // Where few nodes are left in its parts, the cell takes them back: the small cells of a large scene
-// would leave nothing to merge in the one that follows it.
+// would leave nothing to merge in the one that follows it. Within another walk through the cell it
+// waits for the next one, since the other may be in the parts.
 void BSPCell::PrepareToDraw() {
-  if (std::exchange(mMergedValid, true)) return;
+  constexpr int kHoldersInOneWalk = 2;  // what it is a part of, and the iterator
+  if (mMergedValid) return;
+  const bool takesBack = mChildren[0] && Count() < int(msMeanWidthMinCellCapacity);
+  if (takesBack && RefCount() > kHoldersInOneWalk) return;
+  mMergedValid = true;
   mWaitsForMerging = false;
-  if (mChildren[0] && Count() < int(msMeanWidthMinCellCapacity)) {
+  if (takesBack) {
     std::vector<AutoPtr<ARenderNode>> nodes;
     collect(*this, nodes);
     for (auto& child : mChildren) child = nullptr;

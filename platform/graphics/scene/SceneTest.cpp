@@ -452,28 +452,34 @@ TEST(Scene, ACellMaySplitWhileItIsDrawn) {
   EXPECT_EQ(seen(u"DrawFilterAgent", world).size(), 300u);
 }
 
-// Such as one for a reflection, which finds few nodes left and joins the cells.
+// Such as one for a reflection, which finds few nodes left. The cells are joined after both.
 TEST(Scene, AWalkGoesOnAfterOneWithinIt) {
-  const AutoPtr<LODConsolidatedWorld> world(new LODConsolidatedWorld);
-  std::vector<AutoPtr<GeometryNode>> nodes;
   const AutoPtr<SimpleMesh> shape(box());
   const AutoPtr<EffectInstance> look(solid(1, 1, 1));
-  for (int i = 0; i < 2000; ++i)
-    world->AddNode(nodes.emplace_back(node(shape, look, {float(i % 45), float(i / 45), 0})));
-  std::set<ISpatialNode*> met;
-  const std::function<void(IWorldIterator*)> walk = [&](IWorldIterator* all) {
-    while (ISpatialNode* const node = all->MoveNext()) {
-      if (node->IsCell())
-        walk(node->GetIterator(kDrawingOrder));
-      else if (met.insert(node).second && met.size() == 500) {
-        for (int i = 50; i < 2000; ++i) world->RemoveNode(nodes[i]);
-        EXPECT_EQ(seen(u"ConsolidationFilterAgent", world).size(), 50u);
+  for (const std::size_t first : {1, 500}) {  // node with which the one within it begins
+    const AutoPtr<LODConsolidatedWorld> world(new LODConsolidatedWorld);
+    std::vector<AutoPtr<GeometryNode>> nodes;
+    for (int i = 0; i < 2000; ++i)
+      world->AddNode(nodes.emplace_back(node(shape, look, {float(i % 45), float(i / 45), 0})));
+    std::set<ISpatialNode*> met;
+    const std::function<void(IWorldIterator*)> walk = [&](IWorldIterator* all) {
+      while (ISpatialNode* const node = all->MoveNext()) {
+        if (node->IsCell())
+          walk(node->GetIterator(kDrawingOrder));
+        else if (met.insert(node).second && met.size() == first) {
+          for (int i = 50; i < 2000; ++i) world->RemoveNode(nodes[i]);
+          EXPECT_EQ(seen(u"ConsolidationFilterAgent", world).size(), 50u);
+        }
       }
-    }
-    all->Delete();
-  };
-  walk(world->GetIterator(kDrawingOrder));
-  for (int i = 0; i < 50; ++i) EXPECT_TRUE(met.contains(nodes[i])) << i;
+      all->Delete();
+    };
+    walk(world->GetIterator(kDrawingOrder));
+    for (int i = 0; i < 50; ++i) EXPECT_TRUE(met.contains(nodes[i])) << i;
+    seen(u"DrawFilterAgent", world);
+    EXPECT_EQ(mostInACell(static_cast<BSPCell*>(world->StaticScene())), 50);
+    for (int i = 0; i < 50; ++i) EXPECT_TRUE(world->RemoveNode(nodes[i])) << i;
+    EXPECT_EQ(world->Count(), 0);
+  }
 }
 
 }  // namespace

@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <map>
 #include <numbers>
 #include <ranges>
 #include <span>
@@ -19,12 +20,14 @@
 #include "geometry/mesh/measuring/SolidAngle.h"
 #include "geometry/mesh/repair/CrossingLines.h"
 #include "geometry/mesh/repair/GrownPieces.h"
+#include "geometry/mesh/repair/MeshCompact.h"
 #include "geometry/mesh/repair/MeshDuplicates.h"
 #include "geometry/mesh/repair/MeshPieces.h"
 #include "geometry/mesh/repair/MeshTwists.h"
 #include "geometry/mesh/repair/MeshWalls.h"
 #include "krLinear/Range.h"
 #include "krLinear/operations.h"
+#include "krUtil/Progress.h"
 
 namespace krGeom {
 namespace {
@@ -44,6 +47,7 @@ class Repeats {
     krLinear::Range3d box;
     double area = 0;
     double areaAlike = 0, volume = 0;  // wound like the lowest triangle
+    Vector areaVector;                 // the same
     double hangingLength2 = 0;         // the sum over the edges where it hangs on others
     int numHanging = 0, numFlat = 0;   // of these edges; of those where it lies on a side of others
     bool isOpen = false;
@@ -63,6 +67,7 @@ class Repeats {
   bool isInLarger(int triangle) const;
   std::vector<int> findCovers(const Piece& piece) const;
   bool isWoundLike(const Piece& piece, const Piece& other) const;
+  bool facesInwards(const Piece& piece) const;
   bool isScrap(const Piece& piece) const;
   bool hangsOnCorners(const Piece& piece) const;
   kr::vector<int> findSecondSide(const Piece& piece) const;
@@ -115,6 +120,7 @@ void Repeats::measure(int t) {
   piece.area += twiceArea.length() / 2;
   piece.areaAlike += sign * twiceArea.length() / 2;
   piece.volume += sign * ((a - first) * twiceArea) / 6;
+  piece.areaVector += twiceArea * (sign / 2);
   for (int i = 0; i < 3; ++i) piece.isOpen = piece.isOpen || m_pieces.isOpen(3 * t + i);
 }
 
@@ -203,6 +209,16 @@ bool Repeats::isWoundLike(const Piece& piece, const Piece& other) const {
   return (alike != isTurned) == ((piece.areaAlike < 0) == (other.areaAlike < 0));
 }
 
+// Of an open piece, as one of two sides of a lampshade: its volume is that of the cone to its
+// middle. What is flat faces nowhere, whatever the rounding.
+bool Repeats::facesInwards(const Piece& piece) const {
+  constexpr double kFlat = 1e-6;
+  const Vector fromMiddle = at(3 * piece.triangles[0]) - piece.box.mid();
+  const double volume = piece.volume + fromMiddle * piece.areaVector / 3;
+  return (piece.areaAlike < 0 ? -volume : volume) <
+         -kFlat * piece.area * distance(piece.box.min, piece.box.max);
+}
+
 // As tessellations and cuts leave them along an edge or on a side.
 bool Repeats::isScrap(const Piece& piece) const {
   constexpr double kNarrow = 0.01;
@@ -262,7 +278,8 @@ bool Repeats::isNeedless(int number) const {
       return (isLarger || cover < number) && other.isBody(true) == piece.isBody(true);
     if (isLarger) return false;
     if ((isHanging && isScrap(piece)) || hangsOnCorners(piece)) return true;
-    return cover < number && (!isHanging || isWoundLike(piece, other));
+    if (isHanging) return cover < number && isWoundLike(piece, other);
+    return std::pair(facesInwards(other), cover) < std::pair(facesInwards(piece), number);
   });
 }
 
@@ -416,7 +433,55 @@ bool completeWalls(CompactMesh& mesh, const MeshPieces& pieces) {
   return true;
 }
 
+// The triangles of sheets that are drawn for both sides.
+BitVector findLeaves(const CompactMesh& mesh) {
+  const MeshPieces pieces(mesh);
+  const Array<int> next = meshNextAlike(mesh);
+  std::vector<bool> isSheet(pieces.size());
+  for (int side = 0; side < 3 * mesh.getNumTriangles(); ++side) {
+    if (pieces.isOpen(side)) isSheet[pieces(side / 3)] = true;
+  }
+  BitVector leaves(mesh.getNumTriangles());
+  for (int t = 0; t < mesh.getNumTriangles(); ++t) {
+    const MeshTriangle& corners = mesh.getTriangles()[t];
+    if (!isSheet[pieces(t)] || pieces.isCollapsed(t)) continue;
+    for (int copy = next[t]; copy != t; copy = next[copy]) {
+      const bool isBack = findDirectedEdge(mesh.getTriangles()[copy], corners[1], corners[0]) >= 0;
+      if (isBack && isSheet[pieces(copy)]) leaves.setBit(t);
+    }
+  }
+  return leaves;
+}
+
 }  // namespace
+
+void meshJoinCorners(CompactMesh& mesh) {
+  const std::vector<int> before(mesh.getTrianglesRaw(),
+                                mesh.getTrianglesRaw() + 3 * mesh.getNumTriangles());
+  krUtil::Progress progress;
+  meshCompact(mesh, progress);
+  const BitVector leaves = findLeaves(mesh);
+  if (leaves.numSet() == 0) return;
+  constexpr int kNobody = -1, kOthers = -2;
+  std::vector<int> owners(mesh.getNumVertices(), kNobody);  // the vertices of leaves as they were
+  for (std::size_t i = 0; i < before.size(); ++i) {
+    if (!leaves.isBitSet(int(i) / 3)) owners[mesh.getTrianglesRaw()[i]] = kOthers;
+  }
+  std::map<int, int> apart;
+  Array<int> copies;
+  for (std::size_t i = 0; i < before.size(); ++i) {
+    int& vertex = mesh.getTrianglesRaw()[i];
+    if (!leaves.isBitSet(int(i) / 3)) continue;
+    if (owners[vertex] == kNobody) owners[vertex] = before[i];
+    if (owners[vertex] == before[i]) continue;
+    const auto [own, isNew] = apart.emplace(before[i], mesh.getNumVertices() + copies.size());
+    if (isNew) copies.append(vertex);
+    vertex = own->second;
+  }
+  appendVertexCopies(mesh, copies.size(), copies.data());
+  MeshModification modification(&mesh, MeshModification::kContentChanged, nullptr);
+  mesh.modified(modification);
+}
 
 bool meshIsClosed(const CompactMesh& mesh, MeshSeams::Kind kind) {
   const CompactMesh surface = meshJoinPlaces(mesh, MeshSeams(mesh, kind).join());

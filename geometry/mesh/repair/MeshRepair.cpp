@@ -172,8 +172,7 @@ void MeshRepair::repairTriangles() {
 // that bodies have where they touch.
 bool MeshRepair::joinCorners() {
   if (std::exchange(m_triedJoining, true) || !hasCuts(*m_mesh)) return false;
-  krUtil::Progress progress;
-  meshCompact(*m_mesh, progress);
+  meshJoinCorners(*m_mesh);
   return true;
 }
 

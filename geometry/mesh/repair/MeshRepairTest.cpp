@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "geometry/mesh/TestMeshes.h"
+#include "geometry/mesh/editing/MeshWinding.h"
 #include "geometry/mesh/elements/TriangleEdges.h"
 #include "geometry/mesh/repair/MeshRepair.h"
 #include "geometry/mesh/repair/TestBodies.h"
@@ -378,6 +379,38 @@ TEST(MeshRepair, DoubleTrianglesAtABorderLeaveNoFlap) {
       }
     }
   }
+}
+
+// The other one would be dark, or not there at all, where only the fronts of triangles are drawn.
+TEST(MeshRepair, OpenBoxesThatAreDrawnForBothSidesKeepTheOuterOne) {
+  CompactMesh box = test::makeBox({2, 3, 4});
+  box.resizeTriangleArray(box.getNumTriangles() - 2);
+  for (const bool isInnerFirst : {false, true}) {
+    CompactMesh mesh = box;
+    for (const MeshTriangle& t : std::span(box.getTriangles(), box.getNumTriangles()))
+      addTriangles(mesh, {{{t[0], t[2], t[1]}}});
+    if (isInnerFirst) meshReverseWinding(mesh, false);
+    bool isRepaired = false;
+    MeshRepair(mesh).repairAll(&isRepaired);
+    EXPECT_TRUE(isRepaired);
+    EXPECT_EQ(mesh.getNumTriangles(), box.getNumTriangles());
+    EXPECT_GT(volumeOf(mesh), 10) << isInnerFirst;
+  }
+}
+
+// Each triangle has corners of its own, as in many files. What crosses needs them joined.
+TEST(MeshRepair, SheetsThatAreDrawnForBothSidesKeepThemBesideBodiesThatCross) {
+  CompactMesh mesh = makeBoxes({{{2, 2, 2}, {0, 0, 0}}, {{2, 2, 2}, {1, 1, 1}}});
+  const float corners[][3] = {{0, 0, 5}, {1, 0, 5}, {1, 1, 5}, {0, 1, 5}};
+  for (const auto& [a, b, c] : {std::array{0, 1, 2}, {0, 2, 3}, {0, 2, 1}, {0, 3, 2}}) {
+    const int first = mesh.getNumVertices();
+    mesh.resizeVertexArray(first + 3);
+    MeshVertex* vertex = mesh.getVertices() + first;
+    for (const int i : {a, b, c}) *vertex++ = {corners[i][0], corners[i][1], corners[i][2]};
+    addTriangles(mesh, {{{first, first + 1, first + 2}}});
+  }
+  EXPECT_TRUE(repairAll(mesh));
+  EXPECT_NEAR(areaOf(mesh), 42 + 2, 1e-4);
 }
 
 TEST(MeshRepair, BodiesThatAreThereTwiceCountOnceAlsoIfATriangleIsTurned) {

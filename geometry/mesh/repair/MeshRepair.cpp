@@ -173,6 +173,7 @@ void MeshRepair::repairTriangles() {
 bool MeshRepair::joinCorners() {
   if (std::exchange(m_triedJoining, true) || !hasCuts(*m_mesh)) return false;
   meshJoinCorners(*m_mesh);
+  m_triedOrientation = false;  // neighbours are found that may be wound differently
   return true;
 }
 

@@ -413,6 +413,19 @@ TEST(MeshRepair, SheetsThatAreDrawnForBothSidesKeepThemBesideBodiesThatCross) {
   EXPECT_NEAR(areaOf(mesh), 42 + 2, 1e-4);
 }
 
+// Of these only some are seen before corners are joined.
+TEST(MeshRepair, TurnedTrianglesAreFoundBeforeAndAfterCornersAreJoined) {
+  CompactMesh mesh = makeBoxes({{{2, 2, 2}, {0, 0, 0}}, {{2, 2, 2}, {1, 1, 1}}});
+  std::swap(mesh.getTriangles()[0][0], mesh.getTriangles()[0][1]);
+  const int first = mesh.getNumVertices();
+  mesh.resizeVertexArray(first + 6);
+  const float corners[][2] = {{0, 0}, {1, 0}, {1, 1}, {0, 0}, {0, 1}, {1, 1}};
+  for (int i = 0; i < 6; ++i) mesh.getVertices()[first + i] = {corners[i][0], corners[i][1], 5};
+  addTriangles(mesh, {{{first, first + 1, first + 2}}, {{first + 3, first + 4, first + 5}}});
+  EXPECT_TRUE(repairAll(mesh));
+  EXPECT_NEAR(areaOf(mesh), 42 + 1, 1e-4);
+}
+
 TEST(MeshRepair, BodiesThatAreThereTwiceCountOnceAlsoIfATriangleIsTurned) {
   CompactMesh mesh = test::makeBox({2, 3, 4});
   for (int t = 0, n = mesh.getNumTriangles(); t < n; ++t) {

@@ -318,19 +318,40 @@ class CopyBuilder {
       if (foot.gap > kFarthest) return false;
       if (foot.isInside && foot.gap > kLeastHollow) folded += turnedArea(area, middle, foot);
       if (folded >= mostFolded) return false;
-      if (!foot.isInside || isSurfaceBetween(m_tracer, end, b.point())) outside += area.length();
+      if (!foot.isInside || !isWithin(end, b.point())) outside += area.length();
     }
     return outside == 0 || outside < areaOutside(from) + leastFold();
   }
 
+  // Whether an edge stays on the side to which the surface is thickened. Outwards a ray tells, as
+  // feet are slow to find near the axis of a bore. Inwards it would stop at the sides of parts that
+  // overlap, so middles are asked.
+  bool isWithin(const Point& a, const Point& b) const {
+    return m_surface.distance() < 0 ? !isSurfaceBetween(m_tracer, a, b) : hasMiddlesInside(a, b);
+  }
+
+  // Long edges can leave a bent wall and come back, so they are halved until the rest is short, or
+  // shorter than the gap around it, but not without end: sides of long profiles have thousands of
+  // distances.
+  bool hasMiddlesInside(const Point& a, const Point& b, int mostHalvings = 4) const {
+    constexpr double kShort = 3;
+    const Point middle = combine(a, b);
+    const OffsetSurface::Foot foot = footOf(middle);
+    if (!foot.isInside) return false;
+    const double half = distance(a, middle) / m_distance;
+    return mostHalvings == 0 || half < std::max(kShort, foot.gap) ||
+           (hasMiddlesInside(a, middle, mostHalvings - 1) &&
+            hasMiddlesInside(middle, b, mostHalvings - 1));
+  }
+
   // How much of the triangles around a copy lies outside of the body, judged by the middle of each
-  // and by its first side: long ones can leave a bent wall and come back.
+  // and by its first side.
   double areaOutside(TopoMeshVertex copy) const {
     double sum = 0;
     for (TopoMeshEdgeVertexIterator it(copy); it.valid(); it.next()) {
       const Point a = copy.point(), b = it.edge().secondVertex().point();
       const Point c = it.edge().prev().firstVertex().point();
-      const bool isInside = footOf(middleOf(a, b, c)).isInside && !isSurfaceBetween(m_tracer, a, b);
+      const bool isInside = footOf(middleOf(a, b, c)).isInside && isWithin(a, b);
       if (!isInside) sum += areaOf(a, b, c).length();
     }
     return sum;

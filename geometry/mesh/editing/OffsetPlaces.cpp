@@ -11,10 +11,10 @@
 //   |  .           .  ______________|
 //   |  .           . |
 //
-// There are three more rules. No copy that moves goes through its own body, as there may be room
-// again beyond the other side of a bore. The copy of a sheet may come close to the back of the next
-// one, and stops there. And between sides that face each other a copy goes to the middle at most,
-// also beyond their ends, where nothing is too close.
+// There are three more rules. No copy that moves outwards goes through its own body, as there may
+// be room again beyond the other side of a bore. The copy of a sheet may come close to the back of
+// the next one, and stops there. And between sides that face each other a copy goes to the middle
+// at most, also beyond their ends, where nothing is too close.
 
 #include "geometry/mesh/editing/OffsetPlaces.h"
 
@@ -278,7 +278,7 @@ class PlaceFinder {
     for (int step = 0; step < kMostSteps; ++step) {
       Foot foot = m_surface.footOf(at(way));
       if (foot.triangle < 0) return false;
-      if (passesPiece(way)) foot.isInside = false;
+      if (isOutwards && passesPiece(way)) foot.isInside = false;
       if (foot.isInside) inner = way;
       const bool isNear = isOutwards || way.length() <= near;
       if (!isNear && foot.isInside && foot.gap > kBeside) return isSettled;
@@ -304,7 +304,8 @@ class PlaceFinder {
   }
 
   // Whether a way leads out through another side of the piece from which it comes. It may go
-  // through other bodies, like that of a leg which ends at a thin top.
+  // through other bodies, like that of a leg which ends at a thin top. Not for ways inwards: parts
+  // of furniture overlap within one piece, and there the way goes on in the next part.
   bool passesPiece(const Vector& way) {
     constexpr double kPast = 1e-3;  // what has been hit isn't hit again
     double share = 0;

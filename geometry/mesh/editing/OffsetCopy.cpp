@@ -323,11 +323,12 @@ class CopyBuilder {
     return outside == 0 || outside < areaOutside(from) + leastFold();
   }
 
-  // Whether an edge stays on the side to which the surface is thickened. Outwards a ray tells, as
-  // feet are slow to find near the axis of a bore. Inwards it would stop at the sides of parts that
-  // overlap, so middles are asked.
+  // Whether an edge stays on the side to which the surface is thickened. Rays are quick to tell so
+  // outwards, where feet near the axis of a bore are slow to find. What they hit may belong to
+  // parts that overlap, so then the middles decide.
   bool isWithin(const Point& a, const Point& b) const {
-    return m_surface.distance() < 0 ? !isSurfaceBetween(m_tracer, a, b) : hasMiddlesInside(a, b);
+    const bool isOutwards = m_surface.distance() < 0;
+    return (isOutwards && !isSurfaceBetween(m_tracer, a, b)) || hasMiddlesInside(a, b);
   }
 
   // Long edges can leave a bent wall and come back, so they are halved until the rest is short, or

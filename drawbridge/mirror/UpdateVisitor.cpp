@@ -1,7 +1,6 @@
 #include "drawbridge/mirror/UpdateVisitor.h"
 
 #include <algorithm>
-#include <array>
 
 #include "drawbridge/mirror/RenderLists.h"
 #include "drawbridge/nodes/GroupNode.h"
@@ -35,9 +34,6 @@ constexpr int kLightGripObjectID = -1;
 // Packets are applied in batches so small that their nodes are still in the processor's cache, and
 // that their memory serves the next ones.
 constexpr int kPacketsInBatch = 64;
-// What so many siblings and their render nodes take still lies in the processor's nearest cache
-// when the walk comes to the last.
-constexpr int kFetchedAtOnce = 16;
 
 // True if any of them was set.
 bool clearDirtyFlags(Node& node, int first = 0, int last = kFirstOwnFlag - 1) {
@@ -46,14 +42,6 @@ bool clearDirtyFlags(Node& node, int first = 0, int last = kFirstOwnFlag - 1) {
   for (int flag = first; flag <= last; ++flag)
     if (node.isDirty(flag)) node.setDirty(flag, false);
   return true;
-}
-
-// Asks for the memory of an object of that class, without waiting for it.
-template <class T>
-void fetch(const void* object) {
-  constexpr std::size_t kLine = 64;
-  for (std::size_t i = 0; i < sizeof(T); i += kLine)
-    __builtin_prefetch(static_cast<const char*>(object) + i);
 }
 
 template <class Packet = ChangePacket>
@@ -147,35 +135,9 @@ void UpdateVisitor::visitNode(Node& node) {
 // Goes through the children by index, as listeners may edit the graph meanwhile.
 void UpdateVisitor::visitChildren(Node& parent) {
   for (int i = 0; i < parent.childCount(); ++i) {
-    if (i % kFetchedAtOnce == 0) fetchFrom(parent.getChildren(), i);
     Node& child = *parent.getChildren()[i];
     if (m_state.shouldTraverse(child) && !isVisitedElsewhere(child, parent)) visitNode(child);
   }
-}
-
-// An update of a large scene mostly waits for memory, and each object tells where the next one
-// lies. So each step asks for those of several siblings, which come at once, before the next one
-// reads them. Of groups that place a single part, the part is what counts.
-void UpdateVisitor::fetchFrom(const kr::vector<kr::Reference<Node>>& siblings, int first) const {
-  const int end = std::min(first + kFetchedAtOnce, int(siblings.size()));
-  for (int i = first; i < end; ++i) fetch<Node>(siblings[i].get());
-
-  std::array<const Node*, kFetchedAtOnce> parts;
-  int count = 0;
-  for (int i = first; i < end; ++i)
-    if (m_state.shouldTraverse(*siblings[i])) parts[count++] = siblings[i].get();
-  const auto forEachPart = [&](const auto& step) {
-    for (int i = 0; i < count; ++i) step(parts[i]);
-  };
-  forEachPart([](const Node* part) { __builtin_prefetch(&part->getChildren()); });
-  forEachPart([](const Node* part) { __builtin_prefetch(part->getChildren().begin()); });
-  forEachPart([](const Node*& part) {
-    if (part->childCount() == 1) fetch<Node>(part = part->getChildren()[0].get());
-  });
-  forEachPart([](const Node* part) { fetch<QVRBridge>(part->getBridge().get()); });
-  forEachPart([](const Node* part) {
-    if (const QVRBridge* bridge = QVRBridge::of(*part)) fetch<MeshNode>(bridge->getRenderNode());
-  });
 }
 
 // A node has one render node, so of several parents the first, which places it, also decides how it

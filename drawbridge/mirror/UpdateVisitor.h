@@ -56,7 +56,6 @@ class UpdateVisitor : public krScene::NodeVisitor {
 
   void visitNode(krScene::Node& node);
   void visitChildren(krScene::Node& parent);
-  void fetchFrom(const kr::vector<kr::Reference<krScene::Node>>& siblings, int first) const;
   bool isVisitedElsewhere(const krScene::Node& child, const krScene::Node& parent) const;
 
   BridgeRef findBridge(krScene::Node& node);

@@ -336,10 +336,7 @@ class Node : public krSupport::Owner,
     if (!m_children) return;
     const kr::Reference<const ChildList> held = shareChildren();
     const kr::vector<kr::Reference<Node>>& children = held->nodes;
-    for (int i = 0; i < children.size(); ++i) {
-      if (i + 1 < children.size()) children[i + 1]->fetch();
-      visit(*children[i]);
-    }
+    for (const kr::Reference<Node>& child : children) visit(*child);
   }
 
  private:
@@ -361,13 +358,6 @@ class Node : public krSupport::Owner,
   const Extras& readExtras() const;
   void copySettings(const Node& other);
 
-  // Walks through a large scene mostly wait for the memory of its nodes. Asked for one node ahead,
-  // it is there in time.
-  void fetch() const {
-    __builtin_prefetch(this);
-    __builtin_prefetch(&m_children);
-    __builtin_prefetch(&m_box);
-  }
   kr::Reference<const ChildList> shareChildren() const;
   kr::vector<kr::Reference<Node>>& editChildren();  // under the mutex
   void insertParent(Group* group);                  // that is none yet

@@ -4,6 +4,8 @@
 #include <cstdint>
 #include <cstring>
 
+#include "kr/fetch.h"
+
 namespace krSupport {
 namespace {
 
@@ -18,7 +20,7 @@ void copyPixels(unsigned char* to, std::size_t toBytes, const unsigned char* fro
     using Pixels [[gnu::vector_size(16), gnu::aligned(1), gnu::may_alias]] = unsigned char;
     const std::size_t rowBytes = 4 * count;
     for (; count >= 6; count -= 4, to += 12, from += 16) {  // the next two cover the last bytes
-      __builtin_prefetch(from + rowBytes);  // the next row arrives while the caller uses this one
+      kr::fetch(from + rowBytes);  // the next row arrives while the caller uses this one
       const auto four = *reinterpret_cast<const Pixels*>(from);
       *reinterpret_cast<Pixels*>(to) =
           __builtin_shufflevector(four, four, 0, 1, 2, 4, 5, 6, 8, 9, 10, 12, 13, 14, 3, 7, 11, 15);

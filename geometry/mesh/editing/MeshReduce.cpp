@@ -18,6 +18,7 @@
 #include "geometry/mesh/editing/ReduceTolerance.h"
 #include "geometry/mesh/elements/MeshCache.h"
 #include "geometry/mesh/elements/MeshTriangles.h"
+#include "kr/fetch.h"
 #include "krOS/StopWatch.h"
 #include "krUtil/Ordering.h"
 #include "krUtil/Progress.h"
@@ -134,10 +135,10 @@ void MeshReduction::computeLosses() {
 void MeshReduction::fetchAhead(int place, const BitVector& isBlocked) const {
   constexpr int kAhead = 16;  // vertices: enough for memory to answer, and few for the cache
   if (place + 2 * kAhead >= m_order.size()) return;
-  __builtin_prefetch(m_adjacency->triIndices(m_order[place + 2 * kAhead].vertex));
+  kr::fetch(m_adjacency->triIndices(m_order[place + 2 * kAhead].vertex));
   const int next = m_order[place + kAhead].vertex;
   for (int i = 0; i < m_adjacency->numTris(next) && !isBlocked.isBitSet(next); ++i) {
-    __builtin_prefetch(m_seams.surface().getTriangles() + m_adjacency->triIndices(next)[i]);
+    kr::fetch(m_seams.surface().getTriangles() + m_adjacency->triIndices(next)[i]);
   }
 }
 

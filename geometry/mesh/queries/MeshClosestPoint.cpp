@@ -10,6 +10,7 @@
 
 #include "geometry/mesh/measuring/MeshMeasures.h"
 #include "geometry/space/OctreeIterators.h"
+#include "kr/fetch.h"
 #include "krLinear/operations.h"
 #include "krOS/StopWatch.h"
 
@@ -113,8 +114,8 @@ double MeshClosestPoint::compute(const Point& p, MeshCoord* coord) const {
     // vertices by the leaf's points, which are known before the triangles have arrived.
     const MeshVertex* vertices = m_mesh->getVertices();
     const int* points = m_octree->pointIndices() + leaf.firstPoint();
-    for (int i = 0; i < leaf.numPoints(); ++i) __builtin_prefetch(vertices + points[i]);
-    for (int i = 0; i < n; ++i) __builtin_prefetch(m_mesh->getTriangles() + tris[i]);
+    for (int i = 0; i < leaf.numPoints(); ++i) kr::fetch(vertices + points[i]);
+    for (int i = 0; i < n; ++i) kr::fetch(m_mesh->getTriangles() + tris[i]);
     if (n > 0 && nearest.distance2 == DBL_MAX) nearest.setLimit(tris, n, m_octree->getRoot());
     for (int i = 0; i < n; ++i) nearest.tryTriangle(tris[i]);
   });

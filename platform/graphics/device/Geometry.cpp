@@ -4,8 +4,8 @@
 #include <numbers>
 
 #include "kr/core.h"
+#include "kr/fetch.h"
 #include "platform/graphics/device/DeviceData.h"
-#include "platform/graphics/objects/Fetch.h"
 
 namespace QVR::Devices {
 
@@ -119,7 +119,7 @@ void ABuffer::Lies(GlRoom room) {
   if (mMakeAgain) mBytes = std::vector<unsigned char>();
 }
 
-void ABuffer::FetchCopy() const { fetch(mRoom.get()); }
+void ABuffer::FetchCopy() const { kr::fetch(mRoom.get()); }
 
 void ABuffer::LeaveDevice() { mRoom = nullptr; }
 
@@ -332,8 +332,8 @@ void SimpleMesh::LeaveDevice() {
 }
 
 void SimpleMesh::FetchBuffers() const {
-  fetch(mVertices.Get());
-  fetch(mIndices.Get());
+  kr::fetch(mVertices.Get());
+  kr::fetch(mIndices.Get());
 }
 
 void SimpleMesh::FetchCopies() const {

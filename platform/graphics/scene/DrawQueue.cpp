@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "platform/graphics/objects/Fetch.h"
+#include "kr/fetch.h"
 
 namespace QVR::Graphics {
 
@@ -85,8 +85,8 @@ void DrawQueue::FetchAhead(std::size_t next) const {
     const Entry* const entry = ahead(steps);
     return entry ? entry->item->RenderGeometry() : nullptr;
   };
-  if (const Entry* entry = ahead(4)) fetch(entry->item.Get()), fetch(entry->matrix.Get());
-  fetch(geometryAhead(3));
+  if (const Entry* entry = ahead(4)) kr::fetch(entry->item.Get()), kr::fetch(entry->matrix.Get());
+  kr::fetch(geometryAhead(3));
   if (const IRenderGeom* geometry = geometryAhead(2)) geometry->FetchBuffers();
   if (const IRenderGeom* geometry = geometryAhead(1)) geometry->FetchCopies();
 }

@@ -3,7 +3,7 @@
 #include <vector>
 
 #include "QVR/Scene.h"
-#include "platform/graphics/objects/Fetch.h"
+#include "kr/fetch.h"
 
 namespace QVR::Graphics {
 
@@ -13,7 +13,7 @@ constexpr int kNodesAhead = 4;
 
 // The node at a place, for who asks for all in turn.
 inline ARenderNode* meet(const std::vector<AutoPtr<ARenderNode>>& nodes, int i) {
-  fetch(i + kNodesAhead < int(nodes.size()) ? nodes[i + kNodesAhead].Get() : nullptr);
+  kr::fetch(i + kNodesAhead < int(nodes.size()) ? nodes[i + kNodesAhead].Get() : nullptr);
   return nodes[i];
 }
 

@@ -191,7 +191,7 @@ class MergedNode : public GeometryNode {
     if (!effect || effect->IsTransparent(context, nullptr)) return false;
     const Key key(mPrototype.GenerateKey(First().node, nullptr));
     for (std::size_t i = 0; i < mParts.size(); ++i) {
-      fetch(i + kNodesAhead < mParts.size() ? mParts[i + kNodesAhead].node : nullptr);
+      kr::fetch(i + kNodesAhead < mParts.size() ? mParts[i + kNodesAhead].node : nullptr);
       ARenderNode* const node = mParts[i].node;
       if (node->CommonEffect() != effect || !key->Fits(node, nullptr)) return false;
     }

@@ -5,6 +5,8 @@
 #include <cmath>
 #include <span>
 
+#include "kr/fetch.h"
+
 namespace krGeom {
 namespace {
 
@@ -164,7 +166,7 @@ void KDTree::visit(const BoundingBox& box, const Found& found) const {
       }
     } else {
       const Bucket& bucket = m_buckets[child];
-      for (const float* p : bucket.p) __builtin_prefetch(p);
+      for (const float* p : bucket.p) kr::fetch(p);
       buckets[numBuckets++] = &bucket;
     }
     if (numWaiting == 0 || numBuckets == kAtOnce) {

@@ -37,7 +37,8 @@ class representation_map;
 //
 // Shapes have their styles themselves, so that each can be painted anew. Where one looks otherwise
 // elsewhere, as in design variants, the outermost painted thing around it has the style: it wins
-// over those of all within, and what joins later is painted, too.
+// over those of all within, and what joins later is painted, too. Variants that share no shape have
+// no such style, so what joins them brings its own.
 //
 // A model that is made editable and saved again and again keeps its tree; only the first time may
 // add groups. An object serves one run, during which nothing else may use the source.

@@ -895,10 +895,16 @@ TEST_F(MeshOffsetTest, BoresAndRoundSlotsNarrowerThanTheLayerBecomeSolid) {
     fins.insert(fins.end(), {{outside, 8}, {inside, 8}});
     if (i > 0) fins.push_back({inside, 2});
   }
+  std::vector<std::array<double, 2>> grooved = {{8, 0}, {11, 0}, {11, 14}, {8, 14}};
+  for (const double top : {12, 8, 4})
+    grooved.insert(grooved.end(), {{8, top}, {10, top}, {10, top - 2}, {8, top - 2}});
   const struct {
     const std::vector<std::array<double, 2>>& profile;
     double inside, outside, height, distance;
-  } cases[] = {{pipe, 6.5, 7.5, 500, 9}, {pipe, 6.5, 7.5, 500, 30}, {fins, 10, 19, 8, 2}};
+  } cases[] = {{pipe, 6.5, 7.5, 500, 9},
+               {pipe, 6.5, 7.5, 500, 30},
+               {fins, 10, 19, 8, 2},
+               {grooved, 8, 11, 14, 20}};
   for (const auto& [profile, inside, outside, height, distance] : cases) {
     m_mesh = makeRing(profile, kAround);
     m_cache.clear();
@@ -925,6 +931,21 @@ TEST_F(MeshOffsetTest, LayersPassOtherBodies) {
     const double expected = 53 * 33 * 4 + 8 * 8 * (height + 3);
     EXPECT_NEAR(std::abs(volume(*copy)), expected, 0.01 * expected) << height;
   }
+}
+
+// The drawer shares a corner with the top's thin leg, so all is one piece. Ways of copies in the
+// one lead through sides of the other.
+TEST_F(MeshOffsetTest, PartsOfOnePieceThatOverlapAreHollow) {
+  CompactMesh top = makeStack({{0.25, 0.25, 0}, {0.25, 0.25, 12}, {6, 8, 12}, {6, 8, 15}});
+  CompactMesh drawer = makeStack({{3, 6, 12}, {3, 6, 15}});
+  const auto aside = krLinear::AffineMatrixFlt().translate(-2.75, -5.75, 0);
+  meshConcatenate(m_mesh, {{{}, &top}, {aside, &drawer}}, nullptr, nullptr);
+  const MeshPlaces places(m_mesh);
+  for (MeshTriangle& corners : std::span(m_mesh.getTriangles(), m_mesh.getNumTriangles()))
+    corners = places(corners);
+  const std::unique_ptr<CompactMesh> hollow(offset(1).calculate(false));
+  const double expected = 10 * 14 * 1 + 4 * 10 * 1;
+  EXPECT_NEAR(-volume(*hollow), expected, 0.02 * expected);
 }
 
 // There is hardly a middle of the wall, but the copy that is kept there must not lie on the rim.

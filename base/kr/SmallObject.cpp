@@ -83,8 +83,8 @@ class Chain {
   T* m_first = nullptr;
 };
 
-// What the system gives and gets back as one. General allocators, TBB's among them, were as quick
-// at best, and kept all memory that was ever used.
+// What the system gives and gets back as one. Tried instead of all this: TBB's allocator and
+// another one were as quick at best, and kept all memory that was ever used.
 struct LargePage {
   static constexpr std::size_t kSize = 2 << 20;
   static constexpr std::uint32_t kAll = ~0u;

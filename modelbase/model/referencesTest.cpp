@@ -259,7 +259,7 @@ TEST(references, AChosenNamesakeIsNotLostIfTheLibraryWasAwayForAWhile) {
   }
 }
 
-// The library was away, or its namesake, too.
+// Either the library alone was away then, or its namesake as well.
 TEST(references, AChosenNamesakeIsNotLostIfLibrariesWereAwayWhenTheProjectWasOpened) {
   for (const bool isNamesakeAway : {false, true})
     for (const bool isChosenHere : {false, true}) {
@@ -289,8 +289,8 @@ TEST(references, AChosenNamesakeIsNotLostIfLibrariesWereAwayWhenTheProjectWasOpe
     }
 }
 
-// Who opened the project saw only the namesake, which the earlier file doesn't name.
-TEST(references, AChosenNamesakeIsNotLostIfAnEarlierFileIsPutBackWhileTheLibraryIsAway) {
+// While the library is away, that file seems to show the namesake, as the newer one did.
+TEST(references, AnEarlierFileIsNotLostIfItIsPutBackWhileTheLibraryIsAway) {
   const Office office;
   moveBoatBesideNamesake(office);
   office.copy("b/boat/wheel.tpf", "earlier.tpf");

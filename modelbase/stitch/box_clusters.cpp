@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <numeric>
 
-#include "geometry/mesh/elements/JoinedSets.h"
 #include "geometry/space/TouchingBoxes.h"
+#include "modelbase/stitch/joined_sets.h"
 
 // Each pass joins all near boxes at once, in O(n log n); the larger boxes may then reach others.
 // Boxes and tolerances only grow, so the groups do not depend on the order of the joins.
@@ -18,7 +18,7 @@ using krLinear::Range3d;
 constexpr double kReachShare = 0.1;
 
 // For each box the number of its group; groups count in the order of their first boxes.
-std::vector<int> joinNearBoxes(const std::vector<Range3d>& boxes, double tolerance) {
+kr::vector<int> joinNearBoxes(const std::vector<Range3d>& boxes, double tolerance) {
   std::vector<double> reach;
   std::vector<Range3d> reached;
   for (const Range3d& box : boxes) {
@@ -26,12 +26,13 @@ std::vector<int> joinNearBoxes(const std::vector<Range3d>& boxes, double toleran
     reach.push_back(tolerance >= 0 ? tolerance : kReachShare * std::max({size.x, size.y, size.z}));
     reached.push_back(krGeom::grown(box, reach.back()));
   }
-  krGeom::JoinedSets sets;
+  joined_sets sets(static_cast<int>(boxes.size()));
   krGeom::forEachTouchingPair(reached, [&](int i, int j) {
-    if (sets.find(i) != sets.find(j) && boxes[i].intersects(boxes[j], std::max(reach[i], reach[j])))
-      sets.join(i, j);
+    const int a = sets.find(i), b = sets.find(j);
+    if (a != b && boxes[i].intersects(boxes[j], std::max(reach[i], reach[j])))
+      sets.join(std::min(a, b), std::max(a, b));
   });
-  return sets.ranks(static_cast<int>(boxes.size()));
+  return sets.renumber();
 }
 
 }  // namespace
@@ -43,9 +44,9 @@ std::vector<std::vector<int>> clusterBoxes(std::vector<Range3d> boxes, double to
 
   for (size_t before = 0; before != boxes.size();) {
     before = boxes.size();
-    const std::vector<int> groups = joinNearBoxes(boxes, tolerance);
+    const kr::vector<int> groups = joinNearBoxes(boxes, tolerance);
     std::vector<Range3d> joined(std::ranges::max(groups) + 1);
-    for (std::size_t i = 0; i < groups.size(); ++i) joined[groups[i]].unite(boxes[i]);
+    for (int i = 0; i < groups.size(); ++i) joined[groups[i]].unite(boxes[i]);
     for (int& cluster : clusterOf) cluster = groups[cluster];
     boxes = std::move(joined);
   }

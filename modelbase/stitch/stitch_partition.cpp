@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <utility>
 
-#include "geometry/mesh/elements/JoinedSets.h"
 #include "krNQ/shells.h"
 #include "krOS/AppOutput.h"
 #include "modelbase/entity/dump_file.h"
@@ -12,6 +11,7 @@
 #include "modelbase/model/model.h"
 #include "modelbase/nurbs/transform.h"
 #include "modelbase/scene/scene_node_kinds.h"
+#include "modelbase/stitch/joined_sets.h"
 #include "modelbase/stitch/stitched_level.h"
 #include "nq/Ring.h"
 #include "nq/nq_topo.h"
@@ -200,14 +200,14 @@ int stitch_partition::stitchShell(nq_shell* shell, double tolerance, bool preser
 
 // Sets that share a member become one. Those that are left are numbered in their order.
 kr::vector<int> stitch_partition::shellsOfMembers(int numSets) const {
-  krGeom::JoinedSets sets;
+  joined_sets sets(numSets);
   kr::vector<int> shells;
   int face = 0;
   for (const auto& member : m_entities) {
     shells.append(m_sets[face]);
     for (int i = 0; i < member->getNumFaces(); ++i) sets.join(shells.back(), m_sets[face++]);
   }
-  const std::vector<int> numbers = sets.ranks(numSets);
+  const kr::vector<int> numbers = sets.renumber();
   for (int& shell : shells) shell = numbers[shell];
   return shells;
 }

@@ -18,7 +18,6 @@
 #include "geometry/mesh/editing/ReduceTolerance.h"
 #include "geometry/mesh/elements/MeshCache.h"
 #include "geometry/mesh/elements/MeshTriangles.h"
-#include "kr/fetch.h"
 #include "krOS/StopWatch.h"
 #include "krUtil/Ordering.h"
 #include "krUtil/Progress.h"
@@ -53,7 +52,6 @@ class MeshReduction {
  private:
   bool isTooLarge(int numVertices) const;
   void computeLosses();
-  void fetchAhead(int place, const BitVector& isBlocked) const;
   Array<int> findCandidates(bool isForAll);
   int removeVertices(const Array<int>& candidates, krUtil::Progress& progress);
   void replaceTriangles();
@@ -130,18 +128,6 @@ void MeshReduction::computeLosses() {
   debugChannel().print("MeshReduce: losses computed in %f s\n", watch.stop());
 }
 
-// For a walk by loss, which jumps about in the mesh: first where a vertex's triangles are listed,
-// then these themselves.
-void MeshReduction::fetchAhead(int place, const BitVector& isBlocked) const {
-  constexpr int kAhead = 16;  // vertices: enough for memory to answer, and few for the cache
-  if (place + 2 * kAhead >= m_order.size()) return;
-  kr::fetch(m_adjacency->triIndices(m_order[place + 2 * kAhead].vertex));
-  const int next = m_order[place + kAhead].vertex;
-  for (int i = 0; i < m_adjacency->numTris(next) && !isBlocked.isBitSet(next); ++i) {
-    kr::fetch(m_seams.surface().getTriangles() + m_adjacency->triIndices(next)[i]);
-  }
-}
-
 // Vertices inside the surface, none next to another, those first that are missed least. Unless it
 // is for all, they are the first of all, as many as are to go or a fifth: else sharp corners would
 // go before flat places whose neighbours go now. Equal ones are treated alike: else one end of a
@@ -156,7 +142,6 @@ Array<int> MeshReduction::findCandidates(bool isForAll) {
   constexpr int kSpare = 8;  // as some can't go, and the last round would miss the number
   BitVector isBlocked(m_losses.size());
   for (int i = 0; i < m_order.size(); ++i) {
-    fetchAhead(i, isBlocked);
     const auto [loss, v] = m_order[i];
     const bool isEnough = i > m_order.size() / 5 && !isTooLarge(m_mesh.getNumVertices() - i);
     if (!isForAll && isEnough && loss > m_order[i - 1].loss) break;

@@ -18,12 +18,6 @@ class JoinedSets {
     i = find(i), j = find(j);
     m_parents[std::max(i, j)] = std::min(i, j);
   }
-  // For each of the first n numbers the rank of its set among theirs.
-  std::vector<int> ranks(int n) {
-    std::vector<int> ranks(n);
-    for (int i = 0, count = 0; i < n; ++i) ranks[i] = find(i) == i ? count++ : ranks[find(i)];
-    return ranks;
-  }
 
  private:
   void grow(int i) {

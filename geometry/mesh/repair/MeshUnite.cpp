@@ -282,8 +282,9 @@ std::vector<int> Union::choose() {
   return failed;
 }
 
-// Finds the cells before all parts that hang together with the first one. Around an edge they lie
-// before the same cell, but for parts behind a body's triangle that passes through there.
+// Finds the cell before each part that hangs together with the first one. Around an edge it is the
+// same for all, but for parts behind a body's triangle that passes through there. False if two ways
+// to a part disagree.
 bool Union::findCells(int first, BodyCells& cells, std::vector<int>& cluster) {
   const auto beyond = [&](int cell, int side, int step) {
     const TrianglePart& part = m_parts[side / 3];
@@ -350,7 +351,8 @@ void Union::drop(int piece) {
   }
 }
 
-// The bodies in which the space before a triangle lies, at a place in the middle of a part of it.
+// The bodies that the space before a triangle lies in, and how often. `p` is the middle of a part
+// of it.
 BodyCells::Windings Union::findWindings(const Point& p, int triangle) const {
   BodyCells::Windings windings;
   for (int i = 0; i < m_pieces.size(); ++i) {

@@ -71,11 +71,12 @@ class Matte final : public Simple<MaterialShader, Matte> {
 class ClearGlass final : public Simple<MaterialShader, ClearGlass> {
  public:
   struct Values {
-    float ior = 1.5f;
+    float ior = 1.5f, roughness = 0;
   } values;
 
   int declareParameters(ParameterDeclarator& d) override {
     d.beginDeclarations(this, kShade | kTransmission);
+    d.declareFloat(this, "roughness", &values.roughness);
     return d.declareFloat(this, "ior", &values.ior);
   }
   void shade(ShadingServices& s, ShadingContext& c) const override {
@@ -85,7 +86,7 @@ class ClearGlass final : public Simple<MaterialShader, ClearGlass> {
     const Vec3f direction =
         k < 0 ? c.rayDirection + c.shadingNormal * (2 * cosine)
               : c.rayDirection * eta + c.shadingNormal * (eta * cosine - std::sqrt(k));
-    c.color = {s.traceRefraction(c.position, direction, 0, 0.9f).rgb() * 0.9f, 1};
+    c.color = {s.traceRefraction(c.position, direction, values.roughness, 0.9f).rgb() * 0.9f, 1};
   }
   void transmission(ShadingServices&, ShadingContext& c) const override {
     c.transmission = Vec3f(0.9f);

@@ -298,12 +298,15 @@ bool Tracer::isInside(const Instance& solid, const Ray& ray, const Surface& surf
 }
 
 // What a shader tells of a solid, asked for a ray that doesn't count, for which nothing is traced.
+// The random numbers that it draws are given back, so the noise is the same as if nobody had asked.
 ShadingContext Tracer::askFor(const Ray& ray, Surface surface) {
+  const Random random = m_random;
   Ray unseen = ray;
   unseen.importance = 0;
   surface.ray = &unseen;
   surface.layers = surface.hit.instance->entity->materials.size();
   shade(surface, 0);
+  m_random = random;
   return surface.context;
 }
 

@@ -369,6 +369,23 @@ TEST(Tracer, RoughMirrorsShowSmallSuns) {
   }
 }
 
+// A sheet before the horizon, where noise is seen best.
+TEST(Tracer, RoughGlassHasTheSameNoiseFromBothSides) {
+  const auto pictureOf = [](float towardsEye) {
+    TestScene s;
+    s.setSky({0, 0, 1}, {1, 0, 0});
+    ShaderHandle glass = s.shader("ClearGlass");
+    Edit(glass)->setUniform1f("ior", 1);
+    Edit(glass)->setUniform1f("roughness", 0.5f);
+    const float y = -towardsEye;
+    s.add(square(1), {glass}, {{1, 0, 0, 0, 0, 0, -y, 0, 0, y, 0, 0, 0, 0, 0, 1}});
+    return s.render(fromEye({0, -3, 0}, {0, 0, 0}, 0.1f, 16, 16), 4);
+  };
+  const auto outside = pictureOf(1), inside = pictureOf(-1);
+  for (std::size_t i = 0; i < outside.size(); ++i)
+    EXPECT_NEAR(outside[i].x, inside[i].x, 1e-3f) << i;
+}
+
 TEST(Tracer, OcclusionInsideACorner) {
   TestScene s;
   ShaderHandle floor = s.shader("Matte");

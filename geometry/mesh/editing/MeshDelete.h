@@ -21,7 +21,7 @@ class MeshDeleteSelected {
   void operator()(const MeshAdjTris& adjacency, const kr::vector<int>& triangles);
   // Deletes these triangles and those of the vertices that no other one uses.
   void operator()(const BitVector& triangles, const BitVector& vertices) {
-    if (triangles.numSet() > 0) erase(triangles, vertices);
+    if (triangles.numSet() + vertices.numSet() > 0) erase(triangles, vertices);
   }
 
   // Old vertices to new ones, of the last deletion that left a triangle; null before the first.

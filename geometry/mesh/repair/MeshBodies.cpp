@@ -5,11 +5,11 @@
 
 #include <algorithm>
 #include <iterator>
-#include <map>
 #include <numbers>
 #include <ranges>
 #include <span>
 #include <tuple>
+#include <unordered_map>
 #include <vector>
 
 #include "geometry/mesh/connectivity/MeshAdjacency.h"
@@ -433,54 +433,55 @@ bool completeWalls(CompactMesh& mesh, const MeshPieces& pieces) {
   return true;
 }
 
-// The triangles of sheets that are drawn for both sides.
-BitVector findLeaves(const CompactMesh& mesh) {
+// Vertices that agree in all channels have one name at each place, or whatever else has a number.
+class AgreeingVertices {
+ public:
+  explicit AgreeingVertices(const CompactMesh& mesh) : m_channels(mesh) {}
+
+  int findFirst(int place, int vertex) {
+    std::vector<int>& known = m_known[place];
+    for (const int v : known)
+      if (v == vertex || m_channels.agree(v, vertex)) return v;
+    known.push_back(vertex);
+    return vertex;
+  }
+
+ private:
+  const VertexChannels m_channels;
+  std::unordered_map<int, std::vector<int>> m_known;
+};
+
+// The triangles of bodies that have several vertices for one corner.
+BitVector findCutBodies(const CompactMesh& mesh) {
   const MeshPieces pieces(mesh);
-  const Array<int> next = meshNextAlike(mesh);
-  std::vector<bool> isSheet(pieces.size());
-  for (int side = 0; side < 3 * mesh.getNumTriangles(); ++side) {
-    if (pieces.isOpen(side)) isSheet[pieces(side / 3)] = true;
+  AgreeingVertices vertices(mesh);
+  std::vector<bool> isOpen(pieces.size()), isCut(pieces.size());
+  for (int corner = 0; corner < 3 * mesh.getNumTriangles(); ++corner) {
+    const int piece = pieces(corner / 3), vertex = mesh.getTrianglesRaw()[corner];
+    if (pieces.isOpen(corner)) isOpen[piece] = true;
+    if (vertices.findFirst(pieces.fanOf(corner), vertex) != vertex) isCut[piece] = true;
   }
-  BitVector leaves(mesh.getNumTriangles());
-  for (int t = 0; t < mesh.getNumTriangles(); ++t) {
-    const MeshTriangle& corners = mesh.getTriangles()[t];
-    if (!isSheet[pieces(t)] || pieces.isCollapsed(t)) continue;
-    for (int copy = next[t]; copy != t; copy = next[copy]) {
-      const bool isBack = findDirectedEdge(mesh.getTriangles()[copy], corners[1], corners[0]) >= 0;
-      if (isBack && isSheet[pieces(copy)]) leaves.setBit(t);
-    }
-  }
-  return leaves;
+  BitVector found(mesh.getNumTriangles());
+  for (int t = 0; t < found.size(); ++t)
+    if (isCut[pieces(t)] && !isOpen[pieces(t)]) found.setBit(t);
+  return found;
 }
 
 }  // namespace
 
-void meshJoinCorners(CompactMesh& mesh) {
-  const std::vector<int> before(mesh.getTrianglesRaw(),
-                                mesh.getTrianglesRaw() + 3 * mesh.getNumTriangles());
-  krUtil::Progress progress;
-  meshCompact(mesh, progress);
-  const BitVector leaves = findLeaves(mesh);
-  if (leaves.numSet() == 0) return;
-  constexpr int kNobody = -1, kOthers = -2;
-  std::vector<int> owners(mesh.getNumVertices(), kNobody);  // the vertices of leaves as they were
-  for (std::size_t i = 0; i < before.size(); ++i) {
-    if (!leaves.isBitSet(int(i) / 3)) owners[mesh.getTrianglesRaw()[i]] = kOthers;
+bool meshJoinCorners(CompactMesh& mesh) {
+  const BitVector isWanted = findCutBodies(mesh);
+  const MeshPlaces places(mesh);
+  AgreeingVertices vertices(mesh);
+  BitVector replaced(mesh.getNumVertices());
+  for (int corner = 0; corner < 3 * mesh.getNumTriangles(); ++corner) {
+    int& vertex = mesh.getTrianglesRaw()[corner];
+    if (!isWanted.isBitSet(corner / 3)) continue;
+    replaced.setBit(vertex);
+    vertex = vertices.findFirst(places(vertex), vertex);
   }
-  std::map<int, int> apart;
-  Array<int> copies;
-  for (std::size_t i = 0; i < before.size(); ++i) {
-    int& vertex = mesh.getTrianglesRaw()[i];
-    if (!leaves.isBitSet(int(i) / 3)) continue;
-    if (owners[vertex] == kNobody) owners[vertex] = before[i];
-    if (owners[vertex] == before[i]) continue;
-    const auto [own, isNew] = apart.emplace(before[i], mesh.getNumVertices() + copies.size());
-    if (isNew) copies.append(vertex);
-    vertex = own->second;
-  }
-  appendVertexCopies(mesh, copies.size(), copies.data());
-  MeshModification modification(&mesh, MeshModification::kContentChanged, nullptr);
-  mesh.modified(modification);
+  MeshDeleteSelected{mesh}(BitVector(mesh.getNumTriangles()), replaced);
+  return isWanted.numSet() > 0;
 }
 
 bool meshIsClosed(const CompactMesh& mesh, MeshSeams::Kind kind) {

@@ -8,9 +8,10 @@ namespace krGeom {
 // Whether the surface has no border. It goes on over seams, and if wanted over cuts.
 bool meshIsClosed(const CompactMesh& mesh, MeshSeams::Kind kind);
 
-// Makes one vertex of those that agree, but leaves the two sides of sheets apart that are drawn for
-// both: joined, one of them would count as needless.
-void meshJoinCorners(CompactMesh& mesh);
+// Makes one vertex of those that agree at the corners of bodies, where each triangle has its own.
+// Sheets keep theirs, and with them how their triangles are wound and what is drawn for both sides.
+// Returns whether there were any.
+bool meshJoinCorners(CompactMesh& mesh);
 
 // Gives each body and sheet vertices of its own where it shares some with others, as in meshes from
 // STL files, and so makes it a surface. What is there twice goes first, but for the common walls of

@@ -42,6 +42,7 @@ class SideJoiner {
   void findOdd(const MeshPieces& pieces);
   bool untangle(Sides sides);
   void rebuild();
+  void openCuts();
 
   // Whether they pass their edge in opposite directions.
   bool areWoundAlike(int side, int other) const { return placeAt(side) != placeAt(other); }
@@ -262,11 +263,34 @@ void SideJoiner::rebuild() {
   }
 }
 
+// Where sides have vertices of their own, though these agree.
+void SideJoiner::openCuts() {
+  const VertexChannels channels(m_mesh);
+  const int* const vertices = m_mesh.getTrianglesRaw();
+  bool isAny = false;
+  for (int side = 0; side < int(m_partners.size()); ++side) {
+    const int other = m_partners[side];
+    if (other < side) continue;
+    const bool alike = placeAt(side) == placeAt(other);
+    const int a = vertices[side], b = vertices[endOf(side)];
+    const int c = vertices[alike ? other : endOf(other)];
+    const int d = vertices[alike ? endOf(other) : other];
+    if ((a != c || b != d) && channels.agree(a, c) && channels.agree(b, d))
+      m_partners[side] = m_partners[other] = -1, isAny = true;
+  }
+  if (isAny) rebuild();
+}
+
 }  // namespace
 
-MeshPieces MeshPieces::ofRuns(const CompactMesh& mesh) { return MeshPieces(mesh, true); }
+MeshPieces::MeshPieces(const CompactMesh& mesh, MeshSeams::Kind kind)
+    : MeshPieces(mesh, kind, false) {}
 
-MeshPieces::MeshPieces(const CompactMesh& mesh, bool isByRuns) {
+MeshPieces MeshPieces::ofRuns(const CompactMesh& mesh) {
+  return MeshPieces(mesh, MeshSeams::kSeamsAndCuts, true);
+}
+
+MeshPieces::MeshPieces(const CompactMesh& mesh, MeshSeams::Kind kind, bool isByRuns) {
   const MeshPlaces places(mesh);
   const CompactMesh surface = meshJoinPlaces(mesh, places);
   gatherSides(surface);
@@ -296,6 +320,7 @@ MeshPieces::MeshPieces(const CompactMesh& mesh, bool isByRuns) {
     for (const int edge : crowded) isTangled = joiner.untangle(sidesAt(edge)) || isTangled;
   }
   if (isTangled) joiner.rebuild();
+  if (kind == MeshSeams::kSeams && places.areShared()) joiner.openCuts();
 
   std::vector<int> numbers(mesh.getNumTriangles());
   for (int t = 0; t < mesh.getNumTriangles(); ++t) {

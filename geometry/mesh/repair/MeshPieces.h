@@ -9,14 +9,14 @@
 namespace krGeom {
 
 // Which triangles bound the same body or sheet. At each edge they are joined in pairs, also over
-// seams and cuts, so that each piece is a surface with two sides and never more than two triangles
-// at an edge. Triangles with the same corners are no neighbours, and one whose
+// seams and if wanted over cuts, so that each piece is a surface with two sides and never more than
+// two triangles at an edge. Triangles with the same corners are no neighbours, and one whose
 // corners are at one place is a piece of its own.
 //
 // Side 3 t + i of triangle t runs from its corner i to the next one.
 class MeshPieces {
  public:
-  explicit MeshPieces(const CompactMesh& mesh) : MeshPieces(mesh, false) {}
+  explicit MeshPieces(const CompactMesh& mesh, MeshSeams::Kind kind = MeshSeams::kSeamsAndCuts);
   // Joins only what belongs to one run of triangles: the shortest that are closed, as those of each
   // mesh in meshConcatenate, and what is left between them. So bodies may have all in common.
   static MeshPieces ofRuns(const CompactMesh& mesh);
@@ -36,7 +36,7 @@ class MeshPieces {
   }
 
  private:
-  MeshPieces(const CompactMesh& mesh, bool isByRuns);
+  MeshPieces(const CompactMesh& mesh, MeshSeams::Kind kind, bool isByRuns);
   void gatherSides(const CompactMesh& surface);
   std::vector<int> findRuns(const CompactMesh& surface) const;
   void separateRuns(const std::vector<int>& runOf);

@@ -49,17 +49,6 @@ bool isScrap(const CompactMesh& mesh, const BitVector& triangles) {
   return area <= kMostArea * all;
 }
 
-// Whether a surface goes on where its corners are apart though they agree, as in many files.
-bool hasCuts(const CompactMesh& mesh) {
-  const MeshSeams seams(mesh), cuts(mesh, MeshSeams::kSeamsAndCuts);
-  for (int side = 0; side < 3 * mesh.getNumTriangles(); ++side) {
-    if (seams.across(side / 3, side % 3).triangle < 0 &&
-        cuts.across(side / 3, side % 3).triangle >= 0)
-      return true;
-  }
-  return false;
-}
-
 }  // namespace
 
 void MeshRepair::checkGoodAngles(bool check) {
@@ -171,8 +160,7 @@ void MeshRepair::repairTriangles() {
 // Only then it shows what is there twice, or from both sides. Once is enough: later those are apart
 // that bodies have where they touch.
 bool MeshRepair::joinCorners() {
-  if (std::exchange(m_triedJoining, true) || !hasCuts(*m_mesh)) return false;
-  meshJoinCorners(*m_mesh);
+  if (std::exchange(m_triedJoining, true) || !meshJoinCorners(*m_mesh)) return false;
   m_triedOrientation = false;  // neighbours are found that may be wound differently
   return true;
 }

@@ -26,9 +26,9 @@ namespace krGeom {
 // triangles that cross and sharp folds. Copies share the characteristics.
 //
 // Holes are no fault. Bodies that cross become one, and a sheet stays whole where something goes
-// through it (meshUniteFoundBodies). Corners that agree are joined before, so that what is there
-// twice goes. To unite or cut what you model yourself, call meshUniteBodies: here order means
-// nothing, and what is inside out is a cavity or was wound wrongly. What crosses by less than
+// through it (meshUniteFoundBodies). Corners of bodies that agree are joined before, so that what
+// is there twice goes. To unite or cut what you model yourself, call meshUniteBodies: here order
+// means nothing, and what is inside out is a cavity or was wound wrongly. What crosses by less than
 // 4.2e-6 of the largest coordinate of all that touches it counts as touching, and so do bodies that
 // share an edge: they stay. A body inside another that it doesn't touch stays, and so counts twice
 // in a volume. Triangles that fold are deleted, and the holes are filled: the shape changes there

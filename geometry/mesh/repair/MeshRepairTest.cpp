@@ -413,17 +413,20 @@ TEST(MeshRepair, SheetsThatAreDrawnForBothSidesKeepThemBesideBodiesThatCross) {
   EXPECT_NEAR(areaOf(mesh), 42 + 2, 1e-4);
 }
 
-// Of these only some are seen before corners are joined.
-TEST(MeshRepair, TurnedTrianglesAreFoundBeforeAndAfterCornersAreJoined) {
-  CompactMesh mesh = makeBoxes({{{2, 2, 2}, {0, 0, 0}}, {{2, 2, 2}, {1, 1, 1}}});
-  std::swap(mesh.getTriangles()[0][0], mesh.getTriangles()[0][1]);
-  const int first = mesh.getNumVertices();
-  mesh.resizeVertexArray(first + 6);
-  const float corners[][2] = {{0, 0}, {1, 0}, {1, 1}, {0, 0}, {0, 1}, {1, 1}};
-  for (int i = 0; i < 6; ++i) mesh.getVertices()[first + i] = {corners[i][0], corners[i][1], 5};
-  addTriangles(mesh, {{{first, first + 1, first + 2}}, {{first + 3, first + 4, first + 5}}});
-  EXPECT_TRUE(repairAll(mesh));
-  EXPECT_NEAR(areaOf(mesh), 42 + 1, 1e-4);
+// Those of a body are turned back also if its corners aren't joined. A sheet stays as it is wound.
+TEST(MeshRepair, TurnedTrianglesOfBodiesThatCrossAreTurnedBack) {
+  CompactMesh joined = makeBoxes({{{2, 2, 2}, {0, 0, 0}}, {{2, 2, 2}, {1, 1, 1}}});
+  std::swap(joined.getTriangles()[0][0], joined.getTriangles()[0][1]);
+  for (CompactMesh mesh : {joined, withOwnCorners(joined)}) {
+    const int first = mesh.getNumVertices();
+    mesh.resizeVertexArray(first + 6);
+    const float corners[][2] = {{0, 0}, {1, 0}, {1, 1}, {0, 0}, {0, 1}, {1, 1}};
+    for (int i = 0; i < 6; ++i) mesh.getVertices()[first + i] = {corners[i][0], corners[i][1], 5};
+    addTriangles(mesh, {{{first, first + 1, first + 2}}, {{first + 3, first + 4, first + 5}}});
+    EXPECT_TRUE(repairAll(mesh));
+    EXPECT_NEAR(areaOf(mesh), 42 + 1, 1e-4);
+    EXPECT_NEAR(volumeOf(mesh), 15, 1e-4);  // the two of the sheet face up and down
+  }
 }
 
 TEST(MeshRepair, BodiesThatAreThereTwiceCountOnceAlsoIfATriangleIsTurned) {

@@ -420,7 +420,7 @@ bool meshUniteBodies(CompactMesh& mesh) {
 bool meshUniteFoundBodies(CompactMesh& mesh) {
   constexpr int kMostRounds = 10;  // mostly two are enough
   for (int round = 0; round < kMostRounds; ++round) {
-    GrownPieces pieces(mesh, MeshPieces(mesh));
+    GrownPieces pieces(mesh, MeshPieces(mesh, MeshSeams::kSeams));  // sheets stay cut
     const FoundBodies found = findBodies(pieces);
     Array<int> turned;
     for (int t = 0; t < mesh.getNumTriangles(); ++t) {

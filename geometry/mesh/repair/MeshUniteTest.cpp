@@ -42,18 +42,6 @@ CompactMesh makeBalls(double distance, int numSegments, float secondRadius = 4) 
   return mesh;
 }
 
-// Each triangle with its own, as many files have them.
-CompactMesh withOwnCorners(const CompactMesh& joined) {
-  CompactMesh mesh;
-  mesh.resizeVertexArray(3 * joined.getNumTriangles());
-  mesh.resizeTriangleArray(joined.getNumTriangles());
-  for (int i = 0; i < mesh.getNumVertices(); ++i) {
-    mesh.getVertices()[i] = joined.getVertices()[joined.getTrianglesRaw()[i]];
-    mesh.getTrianglesRaw()[i] = i;
-  }
-  return mesh;
-}
-
 void addBodies(CompactMesh& mesh, const CompactMesh& bodies) {
   const int first = mesh.getNumVertices();
   mesh.resizeVertexArray(first + bodies.getNumVertices());

@@ -71,6 +71,18 @@ inline CompactMesh makeBoxes(const std::vector<Box>& boxes) {
   return mesh;
 }
 
+// Each triangle with its own, as many files have them.
+inline CompactMesh withOwnCorners(const CompactMesh& joined) {
+  CompactMesh mesh;
+  mesh.resizeVertexArray(3 * joined.getNumTriangles());
+  mesh.resizeTriangleArray(joined.getNumTriangles());
+  for (int i = 0; i < mesh.getNumVertices(); ++i) {
+    mesh.getVertices()[i] = joined.getVertices()[joined.getTrianglesRaw()[i]];
+    mesh.getTrianglesRaw()[i] = i;
+  }
+  return mesh;
+}
+
 // So two bodies have vertices in common wherever their corners and sides agree.
 inline CompactMesh addNormals(const CompactMesh& boxes) {
   const int numCorners = 3 * boxes.getNumTriangles();

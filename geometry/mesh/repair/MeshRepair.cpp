@@ -157,8 +157,8 @@ void MeshRepair::repairTriangles() {
   if (isAnyDouble && !separateBodies()) meshRemoveDuplicateTris(*m_mesh, *tris);
 }
 
-// Only then it shows what is there twice, or from both sides. Once is enough: later those are apart
-// that bodies have where they touch.
+// Only then it shows what is there twice, or from both sides. Once before bodies are united is
+// enough: they may have several where they touch.
 bool MeshRepair::joinCorners() {
   if (std::exchange(m_triedJoining, true) || !meshJoinCorners(*m_mesh)) return false;
   m_triedOrientation = false;  // neighbours are found that may be wound differently
@@ -169,7 +169,7 @@ void MeshRepair::unite() {
   const bool isToStayClosed = meshIsClosed(*m_mesh, MeshSeams::kSeams);
   m_triedUniting = true;
   m_triedOrientation = false;
-  m_wasClosed = m_wasClosed || meshIsClosed(*m_mesh, MeshSeams::kSeamsAndCuts);
+  m_wasClosed = m_wasClosed || isToStayClosed;
   if (!meshUniteFoundBodies(*m_mesh)) m_hasLostParts = true;
   if (!isToStayClosed || meshIsClosed(*m_mesh, MeshSeams::kSeams)) return;
   // Bodies whose edges touch, each with a picture of its own: what belongs to whom is found next.
@@ -250,6 +250,7 @@ bool MeshRepair::repairOnce() {
 bool MeshRepair::touchAfterUniting() {
   m_triedUniting = false;
   m_triedUniting = !hasTouchingBodies();
+  m_triedJoining = false;
   return !m_triedUniting;
 }
 

@@ -847,6 +847,19 @@ TEST(MeshUnite, BodiesAndSheetsThatCrossStayWhole) {
   EXPECT_NEAR(areaOf(mesh), area, 1e-5 * area);
 }
 
+// Each triangle has corners of its own, and a post stands at the far end of the diagonal.
+TEST(MeshUnite, SheetsThatAreDrawnForBothSidesKeepThemBesideBodies) {
+  const float corners[][2] = {{0, 0}, {2, 0}, {2, 3}, {0, 3}};
+  CompactMesh sheet;
+  sheet.resizeVertexArray(4);
+  for (int i = 0; i < 4; ++i) sheet.getVertices()[i] = {corners[i][0], corners[i][1], 0};
+  addTriangles(sheet, {{{0, 1, 2}}, {{0, 2, 3}}, {{0, 2, 1}}, {{0, 3, 2}}});
+  CompactMesh mesh = withOwnCorners(sheet);
+  addBodies(mesh, makeBoxes({{{1.5, 1.2, 1}, {-0.5, -0.6, -0.5}}, {{1, 4, 1}, {2, -0.5, -0.5}}}));
+  EXPECT_TRUE(meshUniteBodies(mesh));
+  EXPECT_NEAR(areaOf(mesh), 12 + 9 + 18, 1e-4);
+}
+
 // As leaves do on the stems of plants. Each side has normals of its own.
 TEST(MeshUnite, LeavesOnABodyThatIsUnitedKeepBothSides) {
   CompactMesh mesh = makeBoxes({{{4, 4, 4}, {0, 0, 0}}, {{4, 4, 4}, {2, 2, 2}}});

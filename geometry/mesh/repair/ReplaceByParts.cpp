@@ -395,7 +395,7 @@ std::vector<Replacement::Corner> Replacement::findCorners() const {
   const auto ownerOf = [this](TopoMeshEdge edge) { return m_ownerOf[edge.face().hash()]; };
   const auto areSides = [&](TopoMeshEdge edge) {
     const int t = ownerOf(edge), u = ownerOf(edge.twin());
-    return !isOfBody(t) && t != u && m_pieces.pieceOf(t) == m_pieces.pieceOf(u) &&
+    return !isOfBody(t) && !isOfBody(u) && t != u &&
            thicknessOf(t, edge.firstVertex().point(), edge.secondVertex().point(),
                        edge.prev().firstVertex().point()) > 0;
   };

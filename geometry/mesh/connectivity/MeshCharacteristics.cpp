@@ -9,6 +9,7 @@
 #include "geometry/mesh/elements/TriangleEdges.h"
 #include "geometry/mesh/queries/MeshIntersect.h"
 #include "geometry/mesh/repair/FloatLengths.h"
+#include "geometry/mesh/repair/MeshBodies.h"
 #include "geometry/mesh/repair/MeshOrient.h"
 #include "krLinear/operations.h"
 #include "krUtil/Progress.h"
@@ -102,7 +103,7 @@ bool MeshCharacteristics::run(Test test) {
       meshManifold(m_mesh, *m_cache->getAdjTris(m_mesh), m_manifold);
       return m_manifold.badVertices.numSet() == 0 && m_manifold.badEdges.isEmpty();
     case kOriented:
-      return meshOriented(m_mesh, *m_cache->getAdjTris(m_mesh));
+      return meshOriented(m_mesh, *m_cache->getAdjTris(m_mesh)) && !meshHasTurnedTriangles(m_mesh);
     case kNonIntersecting:
       return computeIntersection();
     case kGoodAngles:

@@ -452,8 +452,7 @@ class AgreeingVertices {
 };
 
 // The triangles of bodies that have several vertices for one corner.
-BitVector findCutBodies(const CompactMesh& mesh) {
-  const MeshPieces pieces(mesh);
+BitVector findCutBodies(const CompactMesh& mesh, const MeshPieces& pieces) {
   AgreeingVertices vertices(mesh);
   std::vector<bool> isOpen(pieces.size()), isCut(pieces.size());
   for (int corner = 0; corner < 3 * mesh.getNumTriangles(); ++corner) {
@@ -470,7 +469,7 @@ BitVector findCutBodies(const CompactMesh& mesh) {
 }  // namespace
 
 bool meshJoinCorners(CompactMesh& mesh) {
-  const BitVector isWanted = findCutBodies(mesh);
+  const BitVector isWanted = findCutBodies(mesh, MeshPieces(mesh));
   const MeshPlaces places(mesh);
   AgreeingVertices vertices(mesh);
   BitVector replaced(mesh.getNumVertices());
@@ -482,6 +481,21 @@ bool meshJoinCorners(CompactMesh& mesh) {
   }
   MeshDeleteSelected{mesh}(BitVector(mesh.getNumTriangles()), replaced);
   return isWanted.numSet() > 0;
+}
+
+bool meshHasTurnedTriangles(const CompactMesh& mesh) {
+  if (!MeshPlaces(mesh).areShared()) return false;
+  const MeshPieces pieces(mesh);
+  std::vector<int> first(pieces.size(), -1);
+  BitVector isTurned(mesh.getNumTriangles());
+  for (int t = 0; t < isTurned.size(); ++t) {
+    if (first[pieces(t)] < 0) first[pieces(t)] = t;
+    if (!pieces.areWoundAlike(t, first[pieces(t)])) isTurned.setBit(t);
+  }
+  if (isTurned.numSet() == 0) return false;
+  const BitVector isCut = findCutBodies(mesh, pieces);
+  const auto isFound = [&](int t) { return isTurned.isBitSet(t) && isCut.isBitSet(t); };
+  return std::ranges::any_of(std::views::iota(0, isTurned.size()), isFound);
 }
 
 bool meshIsClosed(const CompactMesh& mesh, MeshSeams::Kind kind) {

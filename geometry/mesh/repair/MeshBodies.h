@@ -12,6 +12,8 @@ bool meshIsClosed(const CompactMesh& mesh, MeshSeams::Kind kind);
 // Sheets keep theirs, and with them how their triangles are wound and what is drawn for both sides.
 // Returns whether there were any.
 bool meshJoinCorners(CompactMesh& mesh);
+// Whether triangles of such a body are wound differently, which their neighbours don't show.
+bool meshHasTurnedTriangles(const CompactMesh& mesh);
 
 // Gives each body and sheet vertices of its own where it shares some with others, as in meshes from
 // STL files, and so makes it a surface. What is there twice goes first, but for the common walls of

@@ -127,7 +127,7 @@ bool MeshRepair::repair(int fault) {
       break;
     case MeshCharacteristics::kOriented:
       if (m_triedOrientation && !isMobiusStripRemovable()) return false;
-      if (!m_triedOrientation && separateBodies()) break;
+      if (!m_triedOrientation && (joinCorners() || separateBodies())) break;
       repairOrientation();
       break;
     case MeshCharacteristics::kNonIntersecting:

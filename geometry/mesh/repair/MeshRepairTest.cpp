@@ -430,16 +430,16 @@ TEST(MeshRepair, TurnedTrianglesOfBodiesThatCrossAreTurnedBack) {
 }
 
 TEST(MeshRepair, BodiesThatAreThereTwiceCountOnceAlsoIfATriangleIsTurned) {
-  CompactMesh mesh = test::makeBox({2, 3, 4});
-  for (int t = 0, n = mesh.getNumTriangles(); t < n; ++t) {
-    MeshTriangle triangle = mesh.getTriangles()[t];
+  CompactMesh joined = test::makeBox({2, 3, 4});
+  for (int t = 0, n = joined.getNumTriangles(); t < n; ++t) {
+    MeshTriangle triangle = joined.getTriangles()[t];
     if (t == 0) std::swap(triangle[0], triangle[1]);
-    addTriangles(mesh, {triangle});
+    addTriangles(joined, {triangle});
   }
-  bool isRepaired = false;
-  MeshRepair(mesh).repairAll(&isRepaired);
-  EXPECT_TRUE(isRepaired);
-  EXPECT_NEAR(volumeOf(mesh), 24, 1e-4);
+  for (CompactMesh mesh : {joined, withOwnCorners(joined)}) {
+    EXPECT_TRUE(repairAll(mesh));
+    EXPECT_NEAR(volumeOf(mesh), 24, 1e-4);
+  }
 }
 
 // A lamp with its glass in a recess, and the backs of what is seen of both. Each triangle has

@@ -405,10 +405,12 @@ std::vector<Replacement::Corner> Replacement::findCorners() const {
   for (TopoMeshFace face = m_topo.firstFace(); face; face = face.next()) {
     for (const TopoMeshEdge edge : {face.edge(), face.edge().next(), face.edge().prev()}) {
       if (!edge.twin()) continue;
+      const int other = int(edge.twin().face().hash());
       const TopoMeshVertex top = edge.prev().firstVertex(),
                            bottom = edge.twin().prev().firstVertex();
-      if (pointOf(top) != pointOf(bottom) || areSides(edge)) continue;
-      isGone[face.hash()] = true;
+      const bool isAnyGone = isGone[face.hash()] || isGone[other];  // they go in pairs
+      if (isAnyGone || pointOf(top) != pointOf(bottom) || areSides(edge)) continue;
+      isGone[face.hash()] = isGone[other] = true;
       vertices.join(int(top.hash()), int(bottom.hash()));
     }
   }

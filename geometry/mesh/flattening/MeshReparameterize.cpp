@@ -8,6 +8,7 @@
 #include "geometry/mesh/connectivity/MeshAdjacency.h"
 #include "geometry/mesh/connectivity/MeshBoundary.h"
 #include "geometry/mesh/connectivity/MeshComponents.h"
+#include "geometry/mesh/connectivity/MeshManifold.h"
 #include "geometry/mesh/elements/JoinedSets.h"
 #include "geometry/mesh/elements/MeshChannels.h"
 #include "geometry/mesh/elements/TriangleEdges.h"
@@ -149,6 +150,44 @@ bool keepOutlineApart(Sheet& sheet, const Remap& joined, krUtil::Progress& progr
   return true;
 }
 
+MeshManifoldResult findFlaws(const CompactMesh& mesh) {
+  MeshAdjTris adjacency;
+  meshAdjTris(mesh, adjacency);
+  MeshManifoldResult flaws;
+  meshManifold(mesh, adjacency, flaws);
+  return flaws;
+}
+
+// The vertices of all boundaries but the outline.
+BitVector findCuts(const Sheet& sheet) {
+  const MeshBoundaries& loops = sheet.boundaries;
+  const int outline = findOutline(sheet.mesh, loops).loop;
+  BitVector cuts(sheet.mesh.getNumVertices());
+  for (int i = 0; i < loops.size(); ++i) {
+    if (i == outline) continue;
+    for (const int v : std::span(loops.getStart(i), loops.getLength(i))) cuts.setBit(v);
+  }
+  return cuts;
+}
+
+// Whether a sheet in one piece is folded so that it lies on itself. Joined, it is no surface there:
+// an edge gets a third triangle, as where the glue flap of a carton begins, or a vertex touches
+// another place. Only the sides of a cut may do so, as they can have different vertices.
+bool liesOnItself(Sheet& sheet, const Sheet& joined) {
+  const MeshManifoldResult after = findFlaws(joined.mesh);
+  if (after.badEdges.isEmpty() && after.badVertices.numSet() == 0) return false;
+  meshTriAdjTris(sheet.mesh, sheet.neighbours);
+  if (meshComponents(sheet.mesh, sheet.neighbours, nullptr) > 1) return false;
+  const MeshManifoldResult before = findFlaws(sheet.mesh);
+  if (after.badEdges.size() > before.badEdges.size()) return true;
+  const BitVector cuts = findCuts(sheet);
+  return std::ranges::any_of(
+      std::span(sheet.mesh.getTrianglesRaw(), 3 * sheet.mesh.getNumTriangles()), [&](int v) {
+        return after.badVertices.isBitSet(joined.remap(v)) && !before.badVertices.isBitSet(v) &&
+               !cuts.isBitSet(v);
+      });
+}
+
 // One or two readings of the mesh.
 void prepareMesh(const CompactMesh& mesh, bool keepsCompaction, krUtil::Progress& progress,
                  std::unique_ptr<Sheet>& joined, std::unique_ptr<Sheet>& apart) {
@@ -161,7 +200,8 @@ void prepareMesh(const CompactMesh& mesh, bool keepsCompaction, krUtil::Progress
     findBoundaries(*joined);
     output().info("prepareMesh: numBoundaries o = %d, c = %d\n", apart->numBoundaries,
                   joined->numBoundaries);
-    mustRevert = !keepsCompaction && apart->numBoundaries != joined->numBoundaries;
+    mustRevert = (!keepsCompaction && apart->numBoundaries != joined->numBoundaries) ||
+                 liesOnItself(*apart, *joined);
     if (mustRevert) output().info("prepareMesh: compacting changed topology, reverting\n");
   }
   if (mustRevert) joined.swap(apart);

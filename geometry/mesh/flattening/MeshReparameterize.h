@@ -24,8 +24,9 @@ class reparameterizeMesh {
   reparameterizeMesh& operator=(const reparameterizeMesh&) = delete;
 
   // Vertices at the same place are merged for the computation, but not those of a sheet that
-  // unrolls better as it is, such as a folded carton or a band that was cut open. With false also
-  // not if that would change the number of boundaries. At first true.
+  // unrolls better as it is, such as a folded carton or a band that was cut open, or that lies on
+  // itself, as under a hem. With false also not if that would change the number of boundaries. At
+  // first true.
   void enableMeshCompact(bool enable) { m_keepsCompaction = enable; }
   // Allows meshes that are closed or have handles: they are cut open first, again only for the
   // computation. At first true.
@@ -33,6 +34,9 @@ class reparameterizeMesh {
 
   // False, and nothing changed, when it was cancelled or cannot be done, as with several pieces,
   // even if these touch at corners.
+  //
+  // A folded carton is to be unrolled before its vertices are merged or its panels get their own:
+  // then nothing tells any more which ones hang together, and the picture may be wrong.
   //
   // A closed mesh is opened at its seam, where vertices are at the same place. Without one its
   // halves come to lie on each other, although the result is true. To unfold it, open it before by

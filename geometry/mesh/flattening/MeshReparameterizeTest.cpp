@@ -245,12 +245,13 @@ TEST(MeshReparameterize, HoopsMayLackTriangles) {
   }
 }
 
-// In a sheet that bulges a little, which would open the cut, and in one that is rolled up.
+// In a sheet that bulges a little, which would open the cut, and in one that is rolled up. The
+// sides may have only every second vertex in common.
 TEST(MeshReparameterize, KeepsCutsInsideClosed) {
   constexpr int n = 21;
   const auto isOnCut = [](int v) { return v / n == 6 && v % n >= 6 && v % n < 14; };
   const auto twin = [](int v) { return n * n + v % n - 6; };
-  for (const bool isRolled : {false, true}) {
+  for (const auto& [isRolled, step] : {std::pair(false, 1), {false, 2}, {true, 1}}) {
     CompactMesh mesh = test::makeSheet(n);
     mesh.resizeVertexArray(n * n + 8);
     for (int v = 0; v < n * n; ++v) {
@@ -260,6 +261,7 @@ TEST(MeshReparameterize, KeepsCutsInsideClosed) {
       if (isRolled)
         p.set(std::cos(v % n % (n - 1) * 0.1 * M_PI), y, std::sin(v % n % (n - 1) * 0.1 * M_PI));
       if (isOnCut(v)) mesh.getVertices()[twin(v)] = p;
+      if (isOnCut(v) && v % n % step) mesh.getVertices()[twin(v)].x += 0.02f;
     }
     for (int i = 0; i < 3 * mesh.getNumTriangles(); ++i) {
       int& v = mesh.getTrianglesRaw()[i];
@@ -267,7 +269,7 @@ TEST(MeshReparameterize, KeepsCutsInsideClosed) {
     }
     ASSERT_TRUE(reparameterizeMesh(mesh).flatten());
     EXPECT_LT(findStretch(mesh), 0.01);
-    for (int x = 6; x < 14; ++x) {
+    for (int x = 6; x < 14; x += step) {
       EXPECT_EQ(mesh.getUVs()[twin(x)].v, mesh.getUVs()[6 * n + x].v) << isRolled;
     }
   }
@@ -287,6 +289,56 @@ TEST(MeshReparameterize, UnfoldsCartons) {
     ASSERT_TRUE(flattening.flatten());
     EXPECT_LT(findStretch(carton), 1e-4);
   }
+}
+
+// A strip of so many rows, bent at each of these points of its profile.
+CompactMesh makeFolded(int numRows, std::span<const krLinear::Point2> profile) {
+  CompactMesh strip;
+  Array<MeshTriangle> triangles;
+  const int next = numRows + 1;  // from a vertex to the one beyond the bend
+  strip.resizeVertexArray(next * int(profile.size()));
+  for (int v = 0; v < strip.getNumVertices(); ++v) {
+    const krLinear::Point2 p = profile[v / next];
+    strip.getVertices()[v].set(p.x, p.y, v % next * 129.0 / numRows);
+    if (v % next == numRows || v + next >= strip.getNumVertices()) continue;
+    triangles.append({{v, v + next, v + next + 1}});
+    triangles.append({{v, v + next + 1, v + 1}});
+  }
+  strip.copyTriangles(triangles.size(), triangles.data());
+  return strip;
+}
+
+// What lies on the sheet is no part of it there, though it has vertices at the same places.
+TEST(MeshReparameterize, UnfoldsWhatLiesOnItself) {
+  const struct {
+    const char* name;
+    int numRows;
+    std::vector<krLinear::Point2> profile;
+  } cases[] = {
+      {"carton",
+       1,
+       {{0, 0}, {186, 0}, {186, 104}, {0, 104}, {0, 0}, {10, 0.3}}},  // with a glue flap
+      {"hem", 2, {{0, 0}, {10, 0}, {20, 0}, {30, 0}, {20, 0}, {10, 0}}},
+      {"bellows pressed flat", 3, {{0, 0}, {50, 0}, {0, 0}, {50, 0}, {0, 0}}},
+  };
+  for (const auto& c : cases) {
+    CompactMesh sheet = makeFolded(c.numRows, c.profile);
+    ASSERT_TRUE(reparameterizeMesh(sheet).flatten()) << c.name;
+    EXPECT_LT(findStretch(sheet), 1e-4) << c.name;
+    EXPECT_EQ(countFolded(sheet), 0) << c.name;
+  }
+}
+
+// A dog's ear, whose tip alone has a vertex below it.
+TEST(MeshReparameterize, UnfoldsWhatTouchesItselfAtAVertex) {
+  const MeshVertex points[] = {{4, 4, 0}, {4, 2, 0},  {4, 0, 0},   {0, 4, 0}, {2, 4, 0},
+                               {4, 4, 0}, {10, 0, 0}, {10, 10, 0}, {0, 10, 0}};
+  const MeshTriangle triangles[] = {{0, 1, 4}, {1, 2, 4}, {2, 3, 4}, {5, 2, 6},
+                                    {5, 6, 7}, {5, 7, 8}, {5, 8, 3}, {5, 3, 2}};
+  CompactMesh sheet(9, points, nullptr, nullptr, nullptr);
+  sheet.copyTriangles(8, triangles);
+  ASSERT_TRUE(reparameterizeMesh(sheet).flatten());
+  EXPECT_LT(findStretch(sheet), 1e-4);
 }
 
 // With the seam closed the scale would be the same in the middle of each triangle, but not along

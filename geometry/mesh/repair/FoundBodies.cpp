@@ -258,11 +258,17 @@ FoundBodies BodyFinder::find() {
 
 // Hollow bodies in one place have a cavity each.
 void BodyFinder::shareCavities() {
-  for (const auto& [i, k] : m_twins) {
-    const int owner = m_pieces[i].owner;
-    if (owner < 0 || owner != m_pieces[k].owner) continue;
-    for (const auto& [a, b] : m_twins)
-      if (a == owner || b == owner) m_pieces[k].owner = a == owner ? b : a;
+  JoinedSets places;
+  for (const auto& [i, k] : m_twins) places.join(i, k);
+  std::vector<std::vector<int>> piecesAt(m_pieces.size());
+  for (int i = 0; i < m_pieces.size(); ++i) piecesAt[places.find(i)].push_back(i);
+  for (const std::vector<int>& cavities : piecesAt) {
+    for (std::size_t k = 0; k < cavities.size(); ++k) {
+      int& owner = m_pieces[cavities[k]].owner;
+      if (owner < 0) continue;
+      const std::vector<int>& owners = piecesAt[places.find(owner)];
+      owner = owners[k % owners.size()];
+    }
   }
 }
 

@@ -14,6 +14,7 @@
 
 #include "geometry/mesh/connectivity/MeshAdjacency.h"
 #include "geometry/mesh/editing/MeshDelete.h"
+#include "geometry/mesh/editing/MeshNormals.h"
 #include "geometry/mesh/elements/MeshCache.h"
 #include "geometry/mesh/elements/MeshChannels.h"
 #include "geometry/mesh/elements/TriangleEdges.h"
@@ -470,17 +471,24 @@ BitVector findCutBodies(const CompactMesh& mesh, const MeshPieces& pieces) {
 
 bool meshJoinCorners(CompactMesh& mesh) {
   const BitVector isWanted = findCutBodies(mesh, MeshPieces(mesh));
+  if (isWanted.numSet() == 0) return false;
   const MeshPlaces places(mesh);
   AgreeingVertices vertices(mesh);
-  BitVector replaced(mesh.getNumVertices());
+  Remap joined(mesh.getNumVertices(), mesh.getNumVertices());
+  joined.setSequential();
   for (int corner = 0; corner < 3 * mesh.getNumTriangles(); ++corner) {
-    int& vertex = mesh.getTrianglesRaw()[corner];
-    if (!isWanted.isBitSet(corner / 3)) continue;
-    replaced.setBit(vertex);
-    vertex = vertices.findFirst(places(vertex), vertex);
+    const int vertex = mesh.getTrianglesRaw()[corner];
+    if (isWanted.isBitSet(corner / 3))
+      joined.set(vertex, vertices.findFirst(places(vertex), vertex));
   }
+  BitVector replaced(mesh.getNumVertices());
+  for (int v = 0; v < replaced.size(); ++v)
+    if (joined(v) != v) replaced.setBit(v);
+  moveVertices(mesh, joined);  // with what is selected
+  renumberVertices(mesh, joined);
   MeshDeleteSelected{mesh}(BitVector(mesh.getNumTriangles()), replaced);
-  return isWanted.numSet() > 0;
+  if (mesh.getNormals() && mesh.getNormalsComputed()) meshComputeNormals(mesh);
+  return true;
 }
 
 bool meshHasTurnedTriangles(const CompactMesh& mesh) {

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "geometry/mesh/TestMeshes.h"
+#include "geometry/mesh/editing/MeshNormals.h"
 #include "geometry/mesh/editing/MeshWinding.h"
 #include "geometry/mesh/elements/TriangleEdges.h"
 #include "geometry/mesh/repair/MeshRepair.h"
@@ -439,6 +440,30 @@ TEST(MeshRepair, BodiesThatAreThereTwiceCountOnceAlsoIfATriangleIsTurned) {
   for (CompactMesh mesh : {joined, withOwnCorners(joined)}) {
     EXPECT_TRUE(repairAll(mesh));
     EXPECT_NEAR(volumeOf(mesh), 24, 1e-4);
+  }
+}
+
+// Of the box that is beside them, where its corners are joined.
+TEST(MeshRepair, CurvesSelectionsAndNormalsStayBesideBodiesThatCross) {
+  CompactMesh mesh = withOwnCorners(
+      makeBoxes({{{2, 2, 2}, {0, 0, 0}}, {{2, 2, 2}, {1, 1, 1}}, {{1, 1, 1}, {5, 0, 0}}}));
+  meshComputeNormals(mesh);
+  constexpr int kNumSides = 36;
+  const int first = mesh.getNumVertices() - kNumSides;
+  mesh.resizeLineArray(kNumSides);
+  mesh.getSelectedVertices().resize(mesh.getNumVertices());
+  for (int i = 0; i < kNumSides; ++i) {
+    mesh.getLines()[i] = {{first + i, first + i - i % 3 + nextCorner(i % 3)}};
+    mesh.getSelectedVertices().setBit(first + i);
+  }
+  EXPECT_TRUE(repairAll(mesh));
+  EXPECT_EQ(mesh.getNumLines(), kNumSides);
+  EXPECT_EQ(mesh.getSelectedVertices().numSet(), 8);
+  CompactMesh computed = mesh;
+  meshComputeNormals(computed);
+  for (int v = 0; v < mesh.getNumVertices(); ++v) {
+    if (!mesh.getSelectedVertices().isBitSet(v)) continue;
+    EXPECT_EQ(mesh.getNormals()[v].x, computed.getNormals()[v].x) << v;
   }
 }
 

@@ -145,6 +145,7 @@ TEST(MeshUnite, TurnedBodiesThatLieFlushInOthersCountOnce) {
          makeBoxes({solid, cavity, {{0.5, 0.5, 0.5}, {6.25, 2, 1.25}, angle}}), 26},
         {"a hollow one", makeBoxes({solid, pad, inPad}), 27},
         {"two hollow ones in one place", makeBoxes({solid, solid, cavity, cavity}), 26},
+        {"three", makeBoxes({solid, cavity, solid, cavity, solid, cavity}), 26},
         {"a hollow one and a solid one in one place", makeBoxes({solid, cavity, solid}), 27},
         {"in a socket, a plug that doesn't reach its end",
          makeBoxes({{{3, 3, 3}, {5, 0, 0}, angle},

@@ -452,6 +452,16 @@ class AgreeingVertices {
   std::unordered_map<int, std::vector<int>> m_known;
 };
 
+// Whether vertices agree that are at one place. Most meshes have only seams there, and are told by
+// this in a fraction of the time that their pieces take.
+bool hasCutCorners(const CompactMesh& mesh) {
+  const MeshPlaces places(mesh);
+  AgreeingVertices vertices(mesh);
+  const auto isKnown = [&](int v) { return vertices.findFirst(places(v), v) != v; };
+  return places.areShared() &&
+         std::ranges::any_of(std::views::iota(0, mesh.getNumVertices()), isKnown);
+}
+
 // The triangles of bodies that have several vertices for one corner.
 BitVector findCutBodies(const CompactMesh& mesh, const MeshPieces& pieces) {
   AgreeingVertices vertices(mesh);
@@ -492,7 +502,7 @@ bool meshJoinCorners(CompactMesh& mesh) {
 }
 
 bool meshHasTurnedTriangles(const CompactMesh& mesh) {
-  if (!MeshPlaces(mesh).areShared()) return false;
+  if (!hasCutCorners(mesh)) return false;
   const MeshPieces pieces(mesh);
   std::vector<int> first(pieces.size(), -1);
   BitVector isTurned(mesh.getNumTriangles());

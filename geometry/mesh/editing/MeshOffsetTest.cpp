@@ -47,6 +47,12 @@ class MeshOffsetTest : public testing::Test {
     }
     meshConcatenate(m_mesh, parts, nullptr, nullptr);
   }
+  // Parts that share corners become one piece.
+  void joinPlaces() {
+    const MeshPlaces places(m_mesh);
+    for (MeshTriangle& corners : std::span(m_mesh.getTriangles(), m_mesh.getNumTriangles()))
+      corners = places(corners);
+  }
   static double volume(const CompactMesh& mesh) {
     kr::list<kr::Reference<CompactMesh>> solids;
     solids.append(new CompactMesh(mesh));
@@ -933,6 +939,19 @@ TEST_F(MeshOffsetTest, LayersPassOtherBodies) {
   }
 }
 
+// A board that hangs from a post. They share two corners, so all is one piece. The copies of the
+// board's other corners, which lie on the post, go through it.
+TEST_F(MeshOffsetTest, LayersPassPartsOfOnePieceThatTouch) {
+  CompactMesh board = makeStack({{30, 1.5, 0}, {30, 1.5, 78}, {30, 2.5, 78}, {30, 2.5, 80}});
+  CompactMesh post = makeStack({{2, 2.5, -30}, {2, 2.5, 80}});
+  const auto aside = krLinear::AffineMatrixFlt().translate(32, 0, 0);
+  meshConcatenate(m_mesh, {{{}, &board}, {aside, &post}}, nullptr, nullptr);
+  joinPlaces();
+  const std::unique_ptr<CompactMesh> copy(offset(-1.5).calculate(false));
+  const double expected = 63 * 6 * 78 + 63 * 8 * 5 + 7 * 8 * 113;
+  EXPECT_NEAR(std::abs(volume(*copy)), expected, 0.03 * expected);
+}
+
 // The drawer shares a corner with the top's thin leg, so all is one piece. Ways of copies in the
 // one lead through sides of the other.
 TEST_F(MeshOffsetTest, PartsOfOnePieceThatOverlapAreHollow) {
@@ -940,9 +959,7 @@ TEST_F(MeshOffsetTest, PartsOfOnePieceThatOverlapAreHollow) {
   CompactMesh drawer = makeStack({{3, 6, 12}, {3, 6, 15}});
   const auto aside = krLinear::AffineMatrixFlt().translate(-2.75, -5.75, 0);
   meshConcatenate(m_mesh, {{{}, &top}, {aside, &drawer}}, nullptr, nullptr);
-  const MeshPlaces places(m_mesh);
-  for (MeshTriangle& corners : std::span(m_mesh.getTriangles(), m_mesh.getNumTriangles()))
-    corners = places(corners);
+  joinPlaces();
   const std::unique_ptr<CompactMesh> hollow(offset(1).calculate(false));
   const double expected = 10 * 14 * 1 + 4 * 10 * 1;
   EXPECT_NEAR(-volume(*hollow), expected, 0.02 * expected);

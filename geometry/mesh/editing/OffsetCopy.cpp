@@ -77,21 +77,17 @@ class CopyBuilder {
     const BitVector isSolid = findSolid(triangles);
     for (int t = 0; t < triangles.size(); ++t) {
       const auto [a, b, c] = triangles[t].vertices;
-      if (isGone(triangles[t]) || isSolid.isBitSet(a)) continue;
+      if (a < 0 || isSolid.isBitSet(a)) continue;
       m_mesh.allocTriangle(copyOf(c), copyOf(b), copyOf(a));
       m_sources.append(t);
     }
-  }
-
-  static bool isGone(const MeshTriangle& corners) {
-    return corners[0] == corners[1] || corners[1] == corners[2] || corners[2] == corners[0];
   }
 
   // The vertices of closed pieces whose copies all are in walls.
   BitVector findSolid(const Array<MeshTriangle>& triangles) const {
     JoinedSets pieces;
     for (const MeshTriangle& corners : triangles) {
-      if (isGone(corners)) continue;
+      if (corners[0] < 0) continue;
       pieces.join(corners[0], corners[1]);
       pieces.join(corners[1], corners[2]);
     }

@@ -34,7 +34,9 @@ using krLinear::Normal;
 using krLinear::Point;
 using krLinear::Vector;
 
-constexpr double kExact = 0.002;  // in distances: planes are reached nearly so
+// In distances.
+constexpr double kExact = 0.002;  // planes are reached nearly so
+constexpr double kLeadsFar = 3;   // sides that lead so far need the distance along their length
 
 // Finds the place for the copy of one vertex.
 class PlaceFinder {
@@ -117,9 +119,14 @@ class PlaceFinder {
   // Whether a normal leads away from a triangle around the vertex, as the mean at the rim of a flat
   // cone does from the bottom. The copy of that triangle would be taken for a fold.
   bool isBehindSide(const Normal& normal) const {
-    return std::any_of(m_around, m_around + m_numAround, [&](int t) {
-      return m_surface.normal(t).isValid() && m_surface.normal(t) * normal <= 0;
-    });
+    return isAnyAround([&](int t) { return m_surface.normal(t) * normal <= 0; });
+  }
+
+  // Whether any triangle around the vertex is so, of those with an area.
+  template <class Is>
+  bool isAnyAround(const Is& is) const {
+    return std::any_of(m_around, m_around + m_numAround,
+                       [&](int t) { return m_surface.normal(t).isValid() && is(t); });
   }
 
   // The mean of the normals around the vertex, in which those at sharp edges weigh more: so it
@@ -303,20 +310,52 @@ class PlaceFinder {
     return false;
   }
 
-  // Whether a way leads out through another side of the piece from which it comes. It may go
-  // through other bodies, like that of a leg which ends at a thin top. Not for ways inwards: parts
-  // of furniture overlap within one piece, and there the way goes on in the next part.
+  // Whether a way leads out through another side of the piece from which it comes, as out of a
+  // bore. Out of a groove it may, if it also gets there along that side and over its edge. Not for
+  // ways inwards: parts of furniture overlap within one piece, and there the way goes on in the
+  // next part.
   bool passesPiece(const Vector& way) {
+    const int side = findSideBetween({}, way);
+    if (side < 0 || belongsBeyond(side, way)) return false;
+    const Normal& normal = m_surface.normal(side);
+    const Vector along = way - normal * (way * normal);
+    return findSideBetween({}, along) >= 0 || findSideBetween(along, way) >= 0;
+  }
+
+  // A side of the vertex's piece between two ways, -1 if there is none. They may go through other
+  // bodies, like that of a leg which ends at a thin top.
+  int findSideBetween(const Vector& from, const Vector& to) {
     constexpr double kPast = 1e-3;  // what has been hit isn't hit again
     double share = 0;
-    while (share < 1 && isSurfaceBetween(m_tracer, at(way * share), at(way))) {
+    const auto place = [&] { return at(from + (to - from) * share); };
+    while (share < 1 && isSurfaceBetween(m_tracer, place(), at(to))) {
       share += (1 - share) * m_tracer.intersectionDist();
-      const int hit = m_surface.footOf(at(way * share)).triangle;
+      const int hit = m_surface.footOf(place()).triangle;
       const int corner = m_surface.mesh().getTriangles()[hit][0];
-      if (m_surface.pieceOf(corner) == m_surface.pieceOf(m_vertex)) return true;
+      if (m_surface.pieceOf(corner) == m_surface.pieceOf(m_vertex)) return hit;
       share += kPast;
     }
-    return false;
+    return -1;
+  }
+
+  // Whether a copy belongs beyond a side of its piece, as parts of one piece can touch or overlap.
+  // A wall that leads past a thin panel before its corner has its copy beyond that. Seen from the
+  // back, the side is one of a part in which the corner lies. There long triangles with nothing
+  // before them need the distance, too, but no copy goes behind them.
+  bool belongsBeyond(int side, const Vector& way) const {
+    constexpr double kPast = 0.1;
+    const Normal& normal = m_surface.normal(side);
+    const Point corner = m_surface.point(m_surface.mesh().getTriangles()[side][0]);
+    const double past = kPast * std::abs(m_surface.distance());
+    if (normal * way < -kExact) {
+      return isAnyAround([&](int t) {
+        return std::ranges::any_of(m_surface.mesh().getTriangles()[t].vertices, [&](int v) {
+          return (corner - m_surface.point(v)) * normal > past;
+        });
+      });
+    }
+    return !isAnyAround([&](int t) { return m_surface.normal(t) * way < -kExact; }) &&
+           isAnyAround([&](int t) { return reachOf(t) > kLeadsFar && !middleBefore(t); });
   }
 
   // Whether the surface is at all planes on which the way ends. The sides of a thin wall,
@@ -341,8 +380,8 @@ class PlaceFinder {
   // Whether a triangle around the vertex leads far from it, and nothing beyond a wall faces it:
   // then it needs the distance along all of its length.
   bool staysStraight(int i) const {
-    constexpr double kLong = 3, kFacing = -0.5;
-    if (i >= m_numOwn || reachOf(m_triangles[i]) < kLong) return false;
+    constexpr double kFacing = -0.5;
+    if (i >= m_numOwn || reachOf(m_triangles[i]) < kLeadsFar) return false;
     return std::none_of(m_triangles.begin() + m_numOwn, m_triangles.end(), [&](int t) {
       return m_surface.normal(t) * m_surface.normal(m_triangles[i]) < kFacing;
     });

@@ -100,7 +100,7 @@ class ThreadCutter {
     for (int i = 0; i < corners.size(); ++i)
       if (sides.find(i) == i) names.append(i);
     if (names.size() < 2 || names.size() > knot.size() || !areLoops(corners)) return;
-    for (const int t : within) m_triangles[t] = {{knot[0], knot[0], knot[0]}};
+    for (const int t : within) m_triangles[t] = {{-1, -1, -1}};
     for (int i = 0; i < corners.size(); ++i) {
       const auto side = std::ranges::find(names, sides.find(i)) - names.begin();
       m_triangles[corners[i].triangle].vertices[corners[i].corner] = knot[int(side)];

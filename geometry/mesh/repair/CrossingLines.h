@@ -47,6 +47,17 @@ class CrossingLines {
     const auto start = placeOf(between.from, placeOfVertex);
     return start + (placeOf(between.to, placeOfVertex) - start) * between.share;
   }
+  // Calls visit(point, next) for neighbours on each line, and for new ones on each edge.
+  template <class Visit>
+  void forEachStretch(const Visit& visit) const {
+    for (std::size_t i = 1; i < m_passes.size(); ++i) {
+      if (m_passes[i - 1].low == m_passes[i].low && m_passes[i - 1].high == m_passes[i].high)
+        visit(int(m_places.size() + i) - 1, int(m_places.size() + i));
+    }
+    for (const Line& line : m_lines)
+      for (std::size_t i = 1; i < line.points.size(); ++i)
+        visit(line.points[i - 1], line.points[i]);
+  }
 
   struct Link {
     int other, line;

@@ -43,10 +43,10 @@ constexpr double kThinRest = 16 * kStep;
 constexpr double kThinBody = 25 * kStep;
 // How far beside the wall of a piece it is asked what is there: within the thinnest body.
 constexpr double kBeside = kThinBody;
-// Points of a piece that become one: more than flush sides leave once they have grown.
+// Points of a piece that become one: more than flush sides leave once they have grown. An edge that
+// rises by less over a triangle counts as parallel to it.
 constexpr double kShort = 33 * kStep;
-// What pieces have in common where they share just an edge, and how far at most their growth has
-// moved a point.
+// What pieces have in common where they share just an edge.
 constexpr double kNarrow = 5 * kShort;
 
 // How deep triangles may cross that count as touching: points move twice by kShort.

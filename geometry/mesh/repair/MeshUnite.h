@@ -17,11 +17,10 @@ namespace krGeom {
 //   if (!meshUniteBodies(result)) tell("The hole can't be drilled.");
 //
 // The triangles of a body follow each other and close it; their corners need not be joined. Where
-// they aren't, the result's aren't either: meshCompact does that, before or after. Between cuts
-// that come call after call it has to, or rounding adds up until one is refused. What is no body is
-// a sheet, which stays whole, also where a tool passes. The cavity of a hollow body is a tool, too,
-// and comes after its walls. An axle that comes between its two wheels is drilled by the second
-// wheel's bore: list it last, or unite each wheel by itself before.
+// they aren't, the result's aren't either: meshCompact does that, before or after. What is no body
+// is a sheet, which stays whole, also where a tool passes. The cavity of a hollow body is a tool,
+// too, and comes after its walls. An axle that comes between its two wheels is drilled by the
+// second wheel's bore: list it last, or unite each wheel by itself before.
 //
 // What comes from a file goes through MeshRepair first. Its bodies may come in any order: an
 // ashtray that lists its bowl before its walls would get it filled.

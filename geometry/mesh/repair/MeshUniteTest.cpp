@@ -418,6 +418,46 @@ TEST(MeshUnite, WhatIsCutOneCallAfterTheOtherStaysClosed) {
   }
 }
 
+// Long sides have long triangles, which pass those of a notch at small angles.
+TEST(MeshUnite, NotchesThatOnlyTouchLeaveNothingThin) {
+  const struct {
+    const char* name;
+    std::vector<Box> boxes;
+    double volume, area;
+  } cases[] = {{"a board with a post",
+                {{{15, 5, 55}, {85, -55, 35}},
+                 {{15, 10, 15}, {80, -65, 30}, 0, true},
+                 {{5, 5, 15}, {80, -55, 40}, 0, true},
+                 {{10, 15, 65}, {75, -70, 60}},
+                 {{15, 10, 15}, {80, -65, 75}, 0, true}},
+                13125,
+                6000},
+               {"a cross of two beams",
+                {{{95, 10, 10}, {5, 100, 70}},
+                 {{15, 160, 10}, {20, 95, 75}},
+                 {{10, 15, 10}, {15, 95, 75}, 0, true},
+                 {{10, 10, 5}, {95, 90, 80}, 0, true},
+                 {{5, 15, 15}, {20, 105, 70}, 0, true},
+                 {{10, 15, 15}, {15, 105, 60}, 0, true},
+                 {{15, 15, 5}, {30, 245, 80}, 0, true},
+                 {{10, 5, 15}, {25, 200, 75}, 0, true}},
+                30250,
+                11700}};
+  for (const auto& [name, boxes, volume, area] : cases) {
+    for (int turn = 0; turn < 20; ++turn) {
+      SCOPED_TRACE(testing::Message() << name << ", turn " << turn);
+      CompactMesh mesh;
+      for (Box box : boxes) {
+        box.angle = 0.031 * turn;
+        addBodies(mesh, makeBoxes({box}));
+        EXPECT_TRUE(meshUniteBodies(mesh));
+      }
+      EXPECT_NEAR(volumeOf(mesh), volume, 1e-4 * volume);
+      EXPECT_NEAR(areaOf(mesh), area, 1e-4 * area);
+    }
+  }
+}
+
 // Both faces beside the edge are fans from its end, so that a triangle of each is but a line, or
 // nearly where a file has rounded the corner.
 TEST(MeshUnite, BodiesWithACornerInTheMiddleOfAnEdgeStayClosed) {

@@ -58,7 +58,8 @@ class Replacement {
     Point place;
   };
 
-  Point findPlace(const CrossingLines::Way& way) const;
+  double findShare(const CrossingLines::Way& way) const;
+  void placeNewPoints();
   void takeAwayFolds();
   bool isOfBody(int triangle) const { return m_pieces[m_pieces.pieceOf(triangle)].isBody; }
   double reachAt(int triangle) const { return m_pieces[m_pieces.pieceOf(triangle)].reach; }
@@ -111,18 +112,52 @@ void Replacement::findRegion(const std::vector<bool>& isKept) {
   }
 }
 
-// Takes back by how much the pieces had grown: new points go to where their way passes the triangle
-// as it was. Where it runs along that, it does so far away or nowhere, and the share stays.
-Point Replacement::findPlace(const CrossingLines::Way& way) const {
+// Takes back by how much the pieces had grown: a new point goes to where its way passes the
+// triangle as it was. That is far away where both are almost parallel, and anywhere if the way
+// doesn't rise by more than rounding: then the share stays.
+double Replacement::findShare(const CrossingLines::Way& way) const {
   const Point from = m_places[way.from];
   const Vector along = m_places[way.to] - from;
   const MeshTriangle& corners = m_surface.getTriangles()[way.triangle];
   const auto at = [&](int i) { return m_surface.getVertices()[corners[i]].asPoint(); };
   const Vector normal = cross(at(1) - at(0), at(2) - at(0));
-  const double share = std::clamp(((at(0) - from) * normal) / (along * normal), 0., 1.);
-  const bool isNear =
-      std::abs(share - way.share) * along.length() < lengths::kNarrow * reachAt(way.triangle);
-  return from + along * (isNear ? share : way.share);
+  const double rise = along * normal;
+  if (!(std::abs(rise) > lengths::kShort * reachAt(way.triangle) * normal.length()))
+    return way.share;
+  return std::clamp((at(0) - from) * normal / rise, 0., 1.);
+}
+
+// Where two neighbours on an edge or a line would change places, parts between them would turn
+// round. So the one that moves farther keeps its share, until all are in order.
+void Replacement::placeNewPoints() {
+  const int firstNew = m_surface.getNumVertices();
+  std::vector<Point> grown = m_pieces.places();
+  std::vector<bool> keepsShare(m_lines.numPoints(), true);
+  const auto place = [&](std::vector<Point>& places) {
+    places.resize(firstNew);
+    for (int point = firstNew; point < m_lines.numPoints(); ++point) {
+      const CrossingLines::Way& way = m_lines.way(point);
+      const double share = keepsShare[point] ? way.share : findShare(way);
+      places.push_back(places[way.from] + (places[way.to] - places[way.from]) * share);
+    }
+  };
+  place(grown);
+  std::fill(keepsShare.begin() + firstNew, keepsShare.end(), false);
+  for (bool isInOrder = false; !isInOrder;) {
+    isInOrder = true;
+    place(m_places);
+    m_lines.forEachStretch([&](int p, int q) {
+      if (keepsShare[p] && keepsShare[q]) return;
+      const Vector between = m_places[q] - m_places[p];
+      const double shortest = lengths::kShort * reachAt(m_lines.way(std::max(p, q)).triangle);
+      if (between * (grown[q] - grown[p]) >= 0 || between.length2() <= shortest * shortest) return;
+      const auto shift2 = [&](int point) {
+        return keepsShare[point] ? -1 : distance2(m_places[point], grown[point]);
+      };
+      keepsShare[shift2(p) > shift2(q) ? p : q] = true;
+      isInOrder = false;
+    });
+  }
 }
 
 // A coordinate that is hardly another one than that of a vertex becomes the same, so that flat
@@ -130,8 +165,7 @@ Point Replacement::findPlace(const CrossingLines::Way& way) const {
 void Replacement::findPlaces() {
   for (int v = 0; v < m_surface.getNumVertices(); ++v)
     m_places.push_back(m_surface.getVertices()[v].asPoint());
-  for (int point = m_surface.getNumVertices(); point < m_lines.numPoints(); ++point)
-    m_places.push_back(findPlace(m_lines.way(point)));
+  placeNewPoints();
   for (int axis = 0; axis < 3; ++axis) {
     std::vector<float> known;
     for (int v = 0; v < m_surface.getNumVertices(); ++v) {

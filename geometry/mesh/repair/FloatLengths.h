@@ -44,9 +44,10 @@ constexpr double kThinBody = 25 * kStep;
 // How far beside the wall of a piece it is asked what is there: within the thinnest body.
 constexpr double kBeside = kThinBody;
 // Points of a piece that become one: more than flush sides leave once they have grown. An edge that
-// rises by less over a triangle counts as parallel to it.
+// rises by less above a triangle runs along it.
 constexpr double kShort = 33 * kStep;
-// What pieces have in common where they share just an edge.
+// What pieces have in common where they share just an edge, and how far at most their growth has
+// moved a line.
 constexpr double kNarrow = 5 * kShort;
 
 // How deep triangles may cross that count as touching: points move twice by kShort.

@@ -442,7 +442,11 @@ TEST(MeshUnite, NotchesThatOnlyTouchLeaveNothingThin) {
                  {{15, 15, 5}, {30, 245, 80}, 0, true},
                  {{10, 5, 15}, {25, 200, 75}, 0, true}},
                 30250,
-                11700}};
+                11700},
+               {"a plate",
+                {{{2981, 25, 1}, {0, -25, 0}}, {{14, 17, 1}, {2967, -28, -1}, 0, true}},
+                74525,
+                155062}};
   for (const auto& [name, boxes, volume, area] : cases) {
     for (int turn = 0; turn < 20; ++turn) {
       SCOPED_TRACE(testing::Message() << name << ", turn " << turn);

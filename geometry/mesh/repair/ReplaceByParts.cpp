@@ -112,9 +112,8 @@ void Replacement::findRegion(const std::vector<bool>& isKept) {
   }
 }
 
-// Takes back by how much the pieces had grown: a new point goes to where its way passes the
-// triangle as it was. That is far away where both are almost parallel, and anywhere if the way
-// doesn't rise by more than rounding: then the share stays.
+// Where the way passes the triangle as it was before it grew. If it hardly rises above that, it
+// does so anywhere, and the share stays.
 double Replacement::findShare(const CrossingLines::Way& way) const {
   const Point from = m_places[way.from];
   const Vector along = m_places[way.to] - from;
@@ -122,13 +121,15 @@ double Replacement::findShare(const CrossingLines::Way& way) const {
   const auto at = [&](int i) { return m_surface.getVertices()[corners[i]].asPoint(); };
   const Vector normal = cross(at(1) - at(0), at(2) - at(0));
   const double rise = along * normal;
-  if (!(std::abs(rise) > lengths::kShort * reachAt(way.triangle) * normal.length()))
-    return way.share;
-  return std::clamp((at(0) - from) * normal / rise, 0., 1.);
+  const bool isParallel =
+      std::abs(rise) <= lengths::kShort * reachAt(way.triangle) * normal.length();
+  return isParallel ? way.share : std::clamp((at(0) - from) * normal / rise, 0., 1.);
 }
 
-// Where two neighbours on an edge or a line would change places, parts between them would turn
-// round. So the one that moves farther keeps its share, until all are in order.
+// Takes back by how much the pieces had grown. Along a line between triangles that may move a point
+// far, but not off the line: where triangles are almost parallel, its share of the way stays. So it
+// does where neighbours on a line or an edge would change places, and parts turn round: there the
+// one that moves farther keeps it.
 void Replacement::placeNewPoints() {
   const int firstNew = m_surface.getNumVertices();
   std::vector<Point> grown = m_pieces.places();
@@ -143,19 +144,23 @@ void Replacement::placeNewPoints() {
   };
   place(grown);
   std::fill(keepsShare.begin() + firstNew, keepsShare.end(), false);
-  for (bool isInOrder = false; !isInOrder;) {
-    isInOrder = true;
+  for (bool isDone = false; !isDone;) {
+    isDone = true;
     place(m_places);
     m_lines.forEachStretch([&](int p, int q) {
-      if (keepsShare[p] && keepsShare[q]) return;
-      const Vector between = m_places[q] - m_places[p];
-      const double shortest = lengths::kShort * reachAt(m_lines.way(std::max(p, q)).triangle);
-      if (between * (grown[q] - grown[p]) >= 0 || between.length2() <= shortest * shortest) return;
-      const auto shift2 = [&](int point) {
-        return keepsShare[point] ? -1 : distance2(m_places[point], grown[point]);
+      const double reach = reachAt(m_lines.way(std::max(p, q)).triangle);
+      const Vector before = grown[q] - grown[p], after = m_places[q] - m_places[p];
+      const auto shift = [&](int point) {
+        return keepsShare[point] ? Vector() : m_places[point] - grown[point];
       };
-      keepsShare[shift2(p) > shift2(q) ? p : q] = true;
-      isInOrder = false;
+      const auto keepShare = [&](int point) { keepsShare[point] = true, isDone = false; };
+      for (const int point : {p, q}) {
+        if (cross(shift(point), before).length() > lengths::kNarrow * reach * before.length())
+          keepShare(point);
+      }
+      const int farther = shift(p).length2() > shift(q).length2() ? p : q;
+      if (!keepsShare[farther] && before * after < 0 && after.length() > lengths::kShort * reach)
+        keepShare(farther);
     });
   }
 }

@@ -892,6 +892,7 @@ TEST_F(MeshOffsetTest, HollowsAKnobOnARod) {
 // turn it inside out. Nor may those along a bore's axis leave a tunnel.
 TEST_F(MeshOffsetTest, BoresAndRoundSlotsNarrowerThanTheLayerBecomeSolid) {
   constexpr int kAround = 24, kRings = 20, kNumFins = 5;
+  const std::vector<std::array<double, 2>> plain = {{6, 0}, {6, 500}, {4.5, 500}, {4.5, 0}};
   std::vector<std::array<double, 2>> pipe, fins = {{10, 0}, {19, 0}};
   for (int i = 0; i <= kRings; ++i) pipe.push_back({7.5, 25.0 * i});
   for (int i = kRings; i >= 0; --i) pipe.push_back({6.5, 25.0 * i});
@@ -909,6 +910,7 @@ TEST_F(MeshOffsetTest, BoresAndRoundSlotsNarrowerThanTheLayerBecomeSolid) {
     double inside, outside, height, distance;
   } cases[] = {{pipe, 6.5, 7.5, 500, 9},
                {pipe, 6.5, 7.5, 500, 30},
+               {plain, 4.5, 6, 500, 20},
                {fins, 10, 19, 8, 2},
                {grooved, 8, 11, 14, 20}};
   for (const auto& [profile, inside, outside, height, distance] : cases) {

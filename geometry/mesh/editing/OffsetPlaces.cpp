@@ -12,9 +12,10 @@
 //   |  .           . |
 //
 // There are three more rules. No copy that moves outwards goes through its own body, as there may
-// be room again beyond the other side of a bore. The copy of a sheet may come close to the back of
-// the next one, and stops there. And between sides that face each other a copy goes to the middle
-// at most, also beyond their ends, where nothing is too close.
+// be room again beyond the other side of a bore; only parts that touch or overlap let it pass. The
+// copy of a sheet may come close to the back of the next one, and stops there. And between sides
+// that face each other a copy goes to the middle at most, also beyond their ends, where nothing is
+// too close.
 
 #include "geometry/mesh/editing/OffsetPlaces.h"
 
@@ -215,7 +216,6 @@ class PlaceFinder {
   std::optional<OffsetPlane> middleBefore(int triangle) const {
     constexpr int kMostSteps = 6;  // more than one where the distance leads through what faces it
     constexpr double kAway = 4, kOwn = 0.99;
-    constexpr double kFacing = -0.8;  // up to 37 degrees
     const Normal& normal = m_surface.normal(triangle);
     const double distance = m_surface.distance();
     Vector median;
@@ -228,15 +228,31 @@ class PlaceFinder {
     for (int step = 0; step < kMostSteps; ++step) {
       const Foot foot = m_surface.footOf(start - normal * (way * distance));
       if (foot.triangle < 0 || foot.gap > kOwn * way) break;
-      const Normal& facing = m_surface.normal(foot.triangle);
       const double width = (start - foot.point) * normal / distance;
-      const bool isFacing = width > 0 && facing * normal < kFacing;
+      const bool isFacing = width > 0 && m_surface.normal(foot.triangle) * normal < kFacing;
       way = isFacing ? width / 2 : way / 2;
-      if (!isFacing) continue;
-      const Vector across = normal - facing;  // as far from one plane as from the other
-      middle = {Normal(across), (foot.point - m_start) * facing / (distance * across.length())};
+      if (isFacing) middle = middleTo(foot.triangle, normal);
     }
-    return middle;
+    return middle || distance > 0 ? middle : middleOfBore(start, normal);
+  }
+
+  static constexpr double kFacing = -0.8;  // up to 37 degrees
+
+  // Near the axis of a bore any of its sides may be the closest, so there the one straight ahead is
+  // looked for.
+  std::optional<OffsetPlane> middleOfBore(const Point& start, const Normal& normal) const {
+    const Vector way = (m_start - start) / m_surface.distance();
+    const int side = findSideBetween(way, way + normal * 2);
+    if (side < 0 || m_surface.normal(side) * normal >= kFacing) return {};
+    return middleTo(side, normal);
+  }
+
+  // As far from the plane of a triangle as from that of a side which it faces.
+  OffsetPlane middleTo(int triangle, const Normal& normal) const {
+    const Normal& facing = m_surface.normal(triangle);
+    const Point corner = m_surface.point(m_surface.mesh().getTriangles()[triangle][0]);
+    const Vector across = normal - facing;
+    return {Normal(across), (corner - m_start) * facing / (m_surface.distance() * across.length())};
   }
 
   // Sheets lie one behind the other, also the turns of a wound one. Nothing grows from the back of
@@ -324,7 +340,7 @@ class PlaceFinder {
 
   // A side of the vertex's piece between two ways, -1 if there is none. They may go through other
   // bodies, like that of a leg which ends at a thin top.
-  int findSideBetween(const Vector& from, const Vector& to) {
+  int findSideBetween(const Vector& from, const Vector& to) const {
     constexpr double kPast = 1e-3;  // what has been hit isn't hit again
     double share = 0;
     const auto place = [&] { return at(from + (to - from) * share); };

@@ -46,9 +46,10 @@ class BodyFinder {
   std::array<double, 2> findShares(int piece, int other) const;
   // Within alone, a plug that fits would have its socket; beyond alone, the bowl of an ashtray
   // would be solid.
+  static bool isMost(double within, double beyond) { return within + beyond > 1.2; }
   bool liesMostlyIn(int piece, int other) const {
     const auto [within, beyond] = findShares(piece, other);
-    return within + beyond > 1.2;
+    return isMost(within, beyond);
   }
   bool isHollowTurned(int shell) const;
   void turn(int piece, FoundBodies& found, std::vector<bool>& isInsideOut) const;
@@ -161,17 +162,27 @@ std::array<double, 2> BodyFinder::findShares(int piece, int other) const {
   return shares;
 }
 
-// The smallest larger piece in which it mostly lies, or -1.
+// The smallest larger body that holds all of it, as that of a cavity does, whatever crosses that;
+// else the smallest larger piece in which it mostly lies, or -1. What stands in a cavity isn't held
+// by the body around that.
 int BodyFinder::findAround(int piece) const {
   const double volume = std::abs(m_pieces[piece].volume);
+  std::vector<bool> isHollowThere(m_pieces.size());
+  int found = -1;
   for (auto at = m_bySize.rbegin(); at != m_bySize.rend(); ++at) {
     const GrownPieces::Piece& other = m_pieces[*at];
     if (*at == piece || !other.isBody || std::abs(other.volume) < volume * (1 + 1e-9) ||
         !other.box.intersects(m_pieces[piece].box))
       continue;
-    if (liesMostlyIn(piece, *at)) return *at;
+    const auto [within, beyond] = findShares(piece, *at);
+    if (!isMost(within, beyond)) continue;
+    if (found < 0) found = *at;
+    if (other.owner >= 0)
+      isHollowThere[other.owner] = true;
+    else if (within > kNearlyAll && !other.isTool() && !isHollowThere[*at])
+      return *at;
   }
-  return -1;
+  return found;
 }
 
 // One that is nearly closed, so it has a cavity there.

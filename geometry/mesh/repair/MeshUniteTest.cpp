@@ -101,6 +101,12 @@ TEST(MeshUnite, BodiesThatCrossBecomeOne) {
                   {{3, 3, 3}, {1, 1, 1}, 0, true},
                   {{1, 1, 2}, {2, 2, 0.5}, 0, true}}),
        99.5},
+      {"hollow ones that reach into each other's cavity",
+       makeBoxes({{{5, 5, 5}, {0, 0, 0}},
+                  {{3, 3, 3}, {1, 1, 1}, 0, true},
+                  {{5, 5, 5}, {0, 2, 1}},
+                  {{3, 3, 3}, {1, 3, 2}, 0, true}}),
+       166},
   };
   for (const auto& [name, input, volume] : cases) {
     for (CompactMesh mesh : {input, withOwnCorners(input)}) {

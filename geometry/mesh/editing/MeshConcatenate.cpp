@@ -17,6 +17,20 @@ struct Piece {
   bool flip;
 };
 
+// Meshes without vertices are left out, as they have no say in what the result carries, unless
+// there are no others.
+kr::vector<Piece> gatherPieces(const kr::list<MeshPlacement>& placements,
+                               const kr::vector<bool>* flips) {
+  kr::vector<Piece> pieces, empty;
+  for (int i = 0; const MeshPlacement& placement : placements) {
+    const bool flip = flips && i < flips->size() && (*flips)[i];
+    ++i;
+    const CompactMesh* mesh = placement.mesh;
+    if (mesh) (mesh->getNumVertices() ? pieces : empty).append({*mesh, placement.matrix, flip});
+  }
+  return pieces.isEmpty() ? empty : pieces;
+}
+
 ChannelNames commonChannels(const kr::vector<Piece>& pieces) {
   ChannelNames common, names;
   pieces[0].mesh.getAttributeNames(names);
@@ -83,21 +97,16 @@ void appendChannel(MeshAttributes& out, int firstVertex, const Piece& piece) {
 
 void meshConcatenate(CompactMesh& result, const kr::list<MeshPlacement>& placements,
                      const ChannelNames* channels, const kr::vector<bool>* flips) {
-  kr::vector<Piece> pieces;
+  const kr::vector<Piece> pieces = gatherPieces(placements, flips);
+  if (pieces.isEmpty()) return;
   int numVertices = 0, numTriangles = 0;
   bool haveStrips = true, normalsComputed = true;
-  for (int i = 0; const MeshPlacement& placement : placements) {
-    const bool flip = flips && i < flips->size() && (*flips)[i];
-    ++i;
-    const CompactMesh* mesh = placement.mesh;
-    if (!mesh) continue;
-    pieces.append({*mesh, placement.matrix, flip});
-    numVertices += mesh->getNumVertices();
-    numTriangles += mesh->getNumTriangles();
-    haveStrips = haveStrips && (mesh->getNumTriStrips() || mesh->getNumTriFans());
-    normalsComputed = normalsComputed && mesh->getNormalsComputed();
+  for (const auto& [mesh, matrix, flip] : pieces) {
+    numVertices += mesh.getNumVertices();
+    numTriangles += mesh.getNumTriangles();
+    haveStrips = haveStrips && (mesh.getNumTriStrips() || mesh.getNumTriFans());
+    normalsComputed = normalsComputed && mesh.getNormalsComputed();
   }
-  if (pieces.isEmpty()) return;
 
   CompactMesh joined;  // the result may be one of the pieces
   joined.resizeVertexArray(numVertices);

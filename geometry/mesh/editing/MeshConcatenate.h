@@ -11,7 +11,8 @@ namespace krGeom {
 // strips and fans if each mesh has some. It carries the named channels, or those that all have.
 // Positions are a channel, too, and are all (0, 0, 0) unless PointMesh::VerticesName is named.
 // The triangles and normals of a mesh with its flip set are turned over. An empty list changes
-// nothing. Placements without a mesh are passed over.
+// nothing. Placements without a mesh are passed over, and a mesh without vertices takes no channel,
+// strip or fan from the others.
 void meshConcatenate(CompactMesh& result, const kr::list<MeshPlacement>& placements,
                      const kr::set<krString::CString>* channels, const kr::vector<bool>* flips);
 

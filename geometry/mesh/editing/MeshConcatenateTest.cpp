@@ -61,6 +61,22 @@ TEST(MeshConcatenate, PlacedMeshes) {
   EXPECT_EQ(result.getNumTriFans(), 0);
 }
 
+// Faces without area have such meshes.
+TEST(MeshConcatenate, EmptyMeshesTakeNothingFromOthers) {
+  CompactMesh empty, square = makeSquare(), result;
+  square.setNormalsComputed(true);
+  const kr::set<krString::CString> named = {PointMesh::VerticesName, PointMesh::NormalsName};
+  for (const auto* channels : {&named, static_cast<decltype(&named)>(nullptr)}) {
+    meshConcatenate(result, {{{}, &empty}, {{}, &square}, {{}, &empty}}, channels, nullptr);
+    ASSERT_TRUE(result.getNormals());
+    EXPECT_EQ(result.getNormals()[3].z, 1);
+    EXPECT_TRUE(result.getNormalsComputed());
+    EXPECT_EQ(result.getNumTriStrips(), 1);
+  }
+  meshConcatenate(result, {{{}, &empty}}, nullptr, nullptr);
+  EXPECT_EQ(result.getNumVertices(), 0);
+}
+
 TEST(MeshConcatenate, ResultMayBeAPiece) {
   CompactMesh square = makeSquare();
   meshConcatenate(square, {{{}, &square}, {mirror(), &square}}, nullptr, nullptr);

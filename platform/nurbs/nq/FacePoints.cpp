@@ -73,14 +73,20 @@ int nq_q_bnd_ins_bnd(const nq_boundary* a, const nq_boundary* b) {
 
 namespace {
 
-int crossFace(int dir, double value, const nq_face* face, double tol, int* n, double** out) {
-  if (n) *n = 0;
-  if (out) *out = nullptr;
-  if (!face || !n || !out) return -1;
+// Where the boundaries cross a line of constant u (dir 0) or v (dir 1).
+std::vector<double> crossings(const nq_face* face, int dir, double value) {
   std::vector<nqi::LineHit> hits;
   for (const nq_boundary* bnd : nqi::Ring(face->bnd)) nqi::crossLine(bnd, dir, value, hits);
   std::vector<double> at;
   for (const nqi::LineHit& hit : hits) at.push_back(hit.at);
+  return at;
+}
+
+int crossFace(int dir, double value, const nq_face* face, double tol, int* n, double** out) {
+  if (n) *n = 0;
+  if (out) *out = nullptr;
+  if (!face || !n || !out) return -1;
+  std::vector<double> at = crossings(face, dir, value);
   std::ranges::sort(at);
   // Two hits at one place are a touching corner.
   std::vector<double> kept;
@@ -95,6 +101,17 @@ int crossFace(int dir, double value, const nq_face* face, double tol, int* n, do
   *out = nq_al_dbl(*n);
   std::ranges::copy(kept, *out);
   return 0;
+}
+
+// The way along u from a point to the nearest edge, also round a closed surface.
+double wayToEdge(const nq_face* face, const double* uv) {
+  const double period = nqi::Periods(face->srf).of[0];
+  double way = HUGE_VAL;
+  for (const double u : crossings(face, 1, uv[1])) {
+    const double direct = u - uv[0];
+    way = std::min(way, std::abs(period > 0 ? std::remainder(direct, period) : direct));
+  }
+  return way;
 }
 
 }  // namespace
@@ -115,26 +132,29 @@ int nq_uv_f_act(const nq_face* face, double step, double* uv, int* err) {
   }
   if (!nqi::trimBox(face, lo, hi)) lo[0] = d[0], lo[1] = d[1], hi[0] = d[2], hi[1] = d[3];
   if (!(step > 0 && step < 1)) step = 0.1;
-  // Lines ever closer until one passes through the face.
+  const double width = hi[0] - lo[0], height = hi[1] - lo[1];
+  // Lines ever closer until one passes through the face. The middle of a long stretch may lie right
+  // beside an edge that its line all but touches, so the way to the edges across counts as well.
   for (int finer = 0; finer < 6; ++finer, step /= 3) {
-    double longest = 0;
-    for (double f = step; f < 1 - 1e-9 && finer < 6; f += step) {
-      const double u = lo[0] + f * (hi[0] - lo[0]);
-      std::vector<nqi::LineHit> hits;
-      for (const nq_boundary* bnd : nqi::Ring(face->bnd)) nqi::crossLine(bnd, 0, u, hits);
-      std::vector<double> at = {d[1], d[3]};
-      for (const nqi::LineHit& hit : hits) at.push_back(hit.at);
+    double mostRoom = 0;  // in shares of the width or the height
+    for (double f = step; f < 1 - 1e-9; f += step) {
+      const double u = lo[0] + f * width;
+      std::vector<double> at = crossings(face, 0, u);
+      at.insert(at.end(), {d[1], d[3]});
       std::ranges::sort(at);
       for (size_t i = 0; i + 1 < at.size(); ++i) {
         const double middle[2] = {u, 0.5 * (at[i] + at[i + 1])};
-        if (at[i + 1] - at[i] <= std::max(longest, NQ_tol_knot) ||
+        double room = 0.5 * (at[i + 1] - at[i]) / height;
+        if (at[i + 1] - at[i] <= NQ_tol_knot || room <= mostRoom ||
             nqi::locate(face, middle) != Side::kInside)
           continue;
-        longest = at[i + 1] - at[i];
+        room = std::min(room, wayToEdge(face, middle) / width);
+        if (room <= mostRoom) continue;
+        mostRoom = room;
         nq_V_copy(middle, uv, 2);
       }
     }
-    if (longest > 0) return 1;
+    if (mostRoom > 0) return 1;
   }
   if (err) *err = 1;
   return 0;

@@ -112,6 +112,16 @@ TEST(FacePoints, CornersAndHoles) {
   EXPECT_EQ(d[2], 1);
 }
 
+// The first of the lines that are searched passes along the hole, and no other stretch is as long.
+TEST(FacePoints, AnInnerPointKeepsAwayFromEdges) {
+  Face face(nq_bld_face(nullptr, nullptr, nullptr, nq_srf_pln(O, X, Y), 0, 0, nullptr));
+  polygon(face, {{0, 0}, {1, 0}, {1, 1}, {0, 1}});
+  polygon(face, {{0.1 + 1e-7, 0.5}, {0.5, 0.9}, {0.9, 0.5}, {0.5, 0.1}}, 1);
+  double uv[2];
+  ASSERT_EQ(nq_uv_f_act(face, 0, uv, nullptr), 1);
+  EXPECT_GT(std::abs(uv[0] - 0.5) + std::abs(uv[1] - 0.5), 0.45) << uv[0] << " " << uv[1];
+}
+
 // The left side comes to lie right before the seam, by rounding.
 TEST(FacePoints, AreaOfAWindowSomeTurnsAway) {
   Face face(nq_bld_face(nullptr, nullptr, nullptr, tube(1, 4), 0, 0, nullptr));

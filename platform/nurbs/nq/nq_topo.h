@@ -58,8 +58,10 @@ int nq_n_sh_null_twin(const nq_shell* shell, int);  // edges without a neighbour
 int nq_act_pt_face(const nq_face* face, const double* uv, double tol, nq_tedge** edge, double* t);
 int nq_q_f_uv_act(const nq_face* face, const double* uv, int* status);  // status 0 exactly inside
 int nq_bnd_active(const double* uv, const nq_boundary* bnd);
-int nq_q_bnd_ins_bnd(const nq_boundary* a, const nq_boundary* b);         // a inside b
-int nq_uv_f_act(const nq_face* face, double step, double* uv, int* err);  // 1 and a point inside
+int nq_q_bnd_ins_bnd(const nq_boundary* a, const nq_boundary* b);  // a inside b
+// 1 and a point well inside. Searched for on lines that lie `step` times the face's width apart;
+// 0 stands for 0.1.
+int nq_uv_f_act(const nq_face* face, double step, double* uv, int* err);
 int nq_get_bnd_dir(const nq_boundary* bnd);  // 1 counter-clockwise, -1 clockwise, 0 not clear
 int nq_q_bnd_type_x(const nq_boundary* bnd, int* err);  // 0 outer, 1 hole, -1 not clear
 double nq_get_te_delta_area(const nq_curve* uv, int n);

@@ -52,6 +52,7 @@ class representation_relationship : public entity {
 class representation_relationship_with_transform : public representation_relationship {
  public:
   item_defined_transformation* getTransform() const { return m_transform.get(); }
+  // Whatever their names say: the part is moved so that item 1 comes to lie on item 2.
   const representation_item* getTargetItem() const { return m_transform->getTransformItem1(); }
   const representation_item* getOriginItem() const { return m_transform->getTransformItem2(); }
   void replaceTransform(const kr::Reference<item_defined_transformation>& transform);  // not null

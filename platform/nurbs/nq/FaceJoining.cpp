@@ -183,17 +183,23 @@ void addOpenEdges(const nq_face* face, std::vector<nq_tedge*>& edges) {
       if (!edge->twin && edge->crv && edge->pcrv && face->srf) edges.push_back(edge);
 }
 
-// Whether an open edge is a hole of its own in the shell. Then both its ends are one corner, and no
-// other face can come to it.
-bool isWholeHole(const nq_tedge* edge) {
-  const nq_tedge* at = edge->next;  // goes around the corner at the edge's end
-  bool startsThere = true;
-  while (at->twin) {
-    if (at->rev != at->twin->rev) startsThere = !startsThere;
-    at = startsThere ? at->twin->prev : at->twin->next;
-    startsThere = !startsThere;
-  }
-  return at == edge && startsThere;
+// The open edges around a hole of the shell, from a given one on; none if there are more than
+// `most`.
+std::vector<nq_tedge*> rimFrom(nq_tedge* first, size_t most) {
+  std::vector<nq_tedge*> rim;
+  nq_tedge* at = first;
+  bool startsThere = true;  // `at`, at the corner that was reached
+  do {
+    if (rim.size() == most || !at->crv) return {};
+    rim.push_back(at);
+    at = startsThere ? at->next : at->prev;
+    while (at->twin) {  // around the corner at the far end
+      if (at->rev != at->twin->rev) startsThere = !startsThere;
+      at = startsThere ? at->twin->prev : at->twin->next;
+      startsThere = !startsThere;
+    }
+  } while (at != first);
+  return startsThere ? rim : std::vector<nq_tedge*>();
 }
 
 // A face that is joined to the open edges of others.
@@ -236,23 +242,38 @@ void FaceJoining::joinEdges(bool withShort) {
     }
 }
 
+// As around a pinhole, which is no gap at a corner.
+bool isRing(const nq_tedge* edge, double length) {
+  double ends[2][3];
+  for (int i : {0, 1}) nq_set_pt_soe_crv(edge->crv, i, ends[i]);
+  return 2 * nq_v_dist(ends[0], ends[1], 3) < length;
+}
+
 // Each edge that was joined at a corner may be off by the tolerance, so the corners of all faces
-// there lie farther apart, and a short piece of an edge may be left. It goes.
+// there lie farther apart, and short pieces of one or two edges may be left around a hole that no
+// other face can come to. They go.
 void closeCorners(const nq_shell* shell, double tol) {
   constexpr double kLongest = 4;  // tolerances, for a corner with as many joined edges
   std::vector<nq_tedge*> open;
   for (const nq_face* face : nqi::Ring(shell->face)) addOpenEdges(face, open);
-  for (nq_tedge* edge : open) {
-    if (!isWholeHole(edge)) continue;
-    const double length = nq_len_crv(edge->crv, 0);
-    double ends[2][3];
-    for (int i : {0, 1}) nq_set_pt_soe_crv(edge->crv, i, ends[i]);
-    const bool isRing = 2 * nq_v_dist(ends[0], ends[1], 3) < length;  // as around a pinhole
-    if (isRing || !(length <= kLongest * tol)) continue;
-    for (nq_tedge* neighbour : {edge->prev, edge->next})
-      neighbour->tol = std::max(neighbour->tol, length);
-    edge->bnd->te = edge->next;
-    nq_db_te(edge);
+  while (!open.empty()) {
+    const std::vector<nq_tedge*> rim = rimFrom(open.back(), 2);
+    open.pop_back();
+    double length = 0;
+    bool isGap = !rim.empty();
+    for (const nq_tedge* edge : rim) {
+      const double own = nq_len_crv(edge->crv, 0);
+      length += own;
+      isGap = isGap && !isRing(edge, own) && nqi::length(edge->bnd->te) > int(rim.size());
+    }
+    if (!isGap || !(length <= kLongest * tol)) continue;
+    for (nq_tedge* edge : rim) {
+      for (nq_tedge* neighbour : {edge->prev, edge->next})
+        neighbour->tol = std::max(neighbour->tol, length);
+      edge->bnd->te = edge->next;
+      nq_db_te(edge);
+      std::erase(open, edge);
+    }
   }
 }
 

@@ -137,19 +137,48 @@ TEST(FaceJoining, NoPieceOfAnEdgeIsLeftAtACorner) {
   }
 }
 
+// As where holes cross at a small angle: the floor ends there in a spike that no neighbour has.
+TEST(FaceJoining, ASpikeAtACornerGoes) {
+  constexpr double kTolerance = 0.01;
+  const double corners[][3] = {{0, 0, 0}, {2, 0, 0},     {2, 3, 0},
+                               {0, 3, 0}, {0, 0.001, 0}, {-1.5 * kTolerance, 0, 0}};
+  Curve outline(nq_crv_line_2pt(corners[5], corners[0], 3));
+  for (int i = 0; i < 5; ++i) nq_crv_app_bs(outline, nq_bs_line_2pt(corners[i], corners[i + 1], 3));
+  nq_face* floor = nullptr;
+  ASSERT_EQ(NQI_createPlanarTrimSurface(outline, &floor, 0), 0);
+  Shell shell(nq_sh_face(floor));
+  for (nq_face* face : boxFaces(2, 3, 4)) {
+    const bool isFloor = nq_box(face)->max[2] < 1;
+    if (isFloor)
+      nq_delete(&face);
+    else
+      EXPECT_GT(nq_sh_join_face_e(shell, face, kTolerance, kTolerance, 0, 10), 0);
+  }
+  EXPECT_EQ(nq_count(shell), 6);
+  EXPECT_EQ(nq_n_sh_null_twin(shell, 0), 0);
+  EXPECT_EQ(krNQ::nq_check(shell, nullptr), 0);
+}
+
 TEST(FaceJoining, APinholeStays) {
   const double centre[3] = {0.5, 0.5, 0}, right[3] = {2, 0, 0}, behind[3] = {1, 1, 0};
-  const Shell shell(nq_sh_face(nq_face_srf(nq_srf_pln(O, X, Y))));
-  Spline circle(nq_bs_carc_ang(centre, Z, 0.005, X, 0, 2 * pi, 3));
-  nq_bs_dim_down(circle, 2);
-  const Curve hole(nq_crv_bs(circle.release()));
-  int added = 0, e1, e2;
-  ASSERT_EQ(nq_f_split_t(shell->face, nullptr, hole, 0, 1e-5, 0, &added, &e1, &e2), 0);
-  ASSERT_EQ(added, 1);
-  nq_db_face(shell->face->next);
-  nq_face* neighbour = nq_face_srf(nq_srf_pln(X, right, behind));
-  EXPECT_EQ(nq_sh_join_face_e(shell, neighbour, 0.01, 0.01, 0, 10), 1);
-  EXPECT_EQ(nq_n_sh_null_twin(shell, 0), 7);
+  for (const int arcs : {1, 2}) {
+    const Shell shell(nq_sh_face(nq_face_srf(nq_srf_pln(O, X, Y))));
+    const auto arc = [&](int i) {
+      Spline part(
+          nq_bs_carc_ang(centre, Z, 0.005, X, 2 * pi * i / arcs, 2 * pi * (i + 1) / arcs, 3));
+      nq_bs_dim_down(part, 2);
+      return part.release();
+    };
+    const Curve hole(nq_crv_bs(arc(0)));
+    for (int i = 1; i < arcs; ++i) nq_crv_app_bs(hole, arc(i));
+    int added = 0, e1, e2;
+    ASSERT_EQ(nq_f_split_t(shell->face, nullptr, hole, 0, 1e-5, 0, &added, &e1, &e2), 0);
+    ASSERT_EQ(added, 1);
+    nq_db_face(shell->face->next);
+    nq_face* neighbour = nq_face_srf(nq_srf_pln(X, right, behind));
+    EXPECT_EQ(nq_sh_join_face_e(shell, neighbour, 0.01, 0.01, 0, 10), 1);
+    EXPECT_EQ(nq_n_sh_null_twin(shell, 0), 6 + arcs);
+  }
 }
 
 }  // namespace

@@ -16,10 +16,11 @@ enum HoleQuality {
   kFaired = 2,        // and a smooth surface, unless that would cross itself
 };
 
-// Closes holes, given as numbers of boundary loops, and returns how many. A seam, where the mesh
-// has several vertices at each place, is no hole; a hole that seams cut into several loops is one,
-// and it is enough to give one of them. Where a seam joins several holes, such as both ends of a
-// tube, they are one loop of the mesh and all closed. To choose among them, find the boundaries of
+// Closes holes, given as numbers of boundary loops, and returns how many. Where each triangle has
+// corners of its own, as in many files, meshCompact comes before. A seam, where the mesh has
+// several vertices at each place, is no hole; a hole that seams cut into several loops is one, and
+// it is enough to give one of them. Where a seam joins several holes, such as both ends of a tube,
+// they are one loop of the mesh and all closed. To choose among them, find the boundaries of
 // meshJoinPlaces(mesh, MeshSeams(mesh).join()) and give these. Triangles that hang in a hole by
 // their corners have loops of their own: give these, too, unless all corners are on its rim, and
 // what is missing around them is filled, so that they become part of the surface again. A picture's

@@ -11,7 +11,8 @@ class Progress;
 // straight edges before corners. Where a picture has a seam, those on both sides go together. Those
 // on a boundary stay, and so does everything else that the mesh has, in its order. The places that
 // are no longer there are added to `removed`, in the order they went. Both can be cancelled, which
-// leaves the mesh as far as it is.
+// leaves the mesh as far as it is. Where each triangle has corners of its own, as in many files,
+// meshCompact comes before.
 namespace krGeom {
 
 // Goes on until this fraction of the vertices is left or next to none can go any more, whatever

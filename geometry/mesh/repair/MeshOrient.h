@@ -8,8 +8,9 @@ namespace krGeom {
 class MeshSeams;
 
 // Whether neighbouring triangles are wound the same way, so that they pass their common edge in
-// opposite directions; and makes them so, also across seams. Normals that then point against all
-// triangles around them turn along. The mesh and its adjacency are referred to.
+// opposite directions; and makes them so, also across seams. Where each triangle has corners of its
+// own, as in many files, meshCompact comes before. Normals that then point against all triangles
+// around them turn along. The mesh and its adjacency are referred to.
 class MeshOrient {
  public:
   MeshOrient(CompactMesh& mesh, const MeshAdjTris& adjacency);

@@ -30,7 +30,8 @@ class Product {
         m_shape)));
   }
 
-  // A material of one of the library's kinds, in a colour.
+  // A material of one of the library's kinds, in a colour. Traced glass only has it where it is as
+  // thick as its material_ColorDepth, at first 100 mm: less for a small stone.
   Style makeStyle(const IString& kind, const NacreneExt::assets::Color& color) {
     auto* const asset = m_library.createAsset(kind);
     asset->findProperty(u"material_Color")

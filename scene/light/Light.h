@@ -39,7 +39,7 @@ class Light : public Locator {
     kDirectionalLight,
     kSpotLight,
     kLinearLight,  // gives no light
-    // These cut surfaces; lines, points and texts stay whole.
+    // These cut surfaces, no lines, points or texts. For black insides see AmbientOcclusionAlg.h.
     kClipPlaneLight,  // takes away what lies in its direction
     kClipBoxLight,    // takes away the corner between its three axes
   };

@@ -9,8 +9,8 @@
 namespace krGeom {
 
 // What the bodies of a mesh from a file mean to each other. Their order means nothing there, and
-// there are no tools: what is inside out is a cavity of the smallest body in which it mostly lies,
-// and takes away from no other, or was wound wrongly.
+// there are no tools: what is inside out is a cavity of the smallest body that holds all of it, or
+// else most, and takes away from no other, or was wound wrongly.
 struct FoundBodies {
   std::vector<bool> isToTurn;                 // pieces; if there are any, all else is left open
   std::vector<std::pair<int, int>> touching;  // bodies that cross or touch, or are in one place

@@ -36,8 +36,8 @@ namespace krGeom {
 bool meshUniteBodies(CompactMesh& mesh);
 
 // The same for what a file holds, as MeshRepair needs it: order means nothing, and there are no
-// tools. What is inside out is a cavity of the smallest body in which it mostly lies, and takes
-// away from no other; else it was wound wrongly, and is turned with all that lies in it, if
+// tools. What is inside out is a cavity of the smallest body that holds all or most of it, and
+// takes away from no other; else it was wound wrongly, and is turned with all that lies in it, if
 // anything crosses or touches it. So a drill that is longer than its plate is thick becomes a plug
 // there, and a closed body that is drawn for both sides keeps the outer one. Only what crosses or
 // touches becomes one: a body inside another that it doesn't touch stays.

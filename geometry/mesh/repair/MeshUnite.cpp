@@ -119,7 +119,8 @@ class Union {
 
 Union::Union(CompactMesh& mesh, GrownPieces pieces, const FoundBodies* found)
     : m_mesh(mesh), m_pieces(std::move(pieces)), m_found(found) {
-  for (int i = 0; i < m_pieces.size(); ++i) m_stays.push_back(m_pieces[i].isScrap);
+  for (int i = 0; i < m_pieces.size(); ++i)  // cut, the sides of a flap wouldn't fit on each other
+    m_stays.push_back(m_pieces[i].isScrap || m_pieces[i].isFlap);
   m_pieces.grow(chooseShares());
 }
 

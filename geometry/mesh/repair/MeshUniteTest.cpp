@@ -898,6 +898,24 @@ TEST(MeshUnite, BodiesAndSheetsThatCrossStayWhole) {
   EXPECT_NEAR(areaOf(mesh), area, 1e-5 * area);
 }
 
+// As tessellations leave it on an edge: two faces have a triangle between the same points.
+TEST(MeshUnite, BodiesWithAFlapStayClosed) {
+  CompactMesh box = makeBoxes({{{4, 4, 4}, {0, 0, 0}}}), mesh;
+  const int a = box.getTriangles()[0][0], b = box.getTriangles()[0][1];
+  mesh.resizeVertexArray(9);
+  std::copy_n(box.getVertices(), 8, mesh.getVertices());
+  mesh.getVertices()[8] = {-1, -1, -1};
+  addTriangles(mesh, {{{a, b, 8}}});
+  for (int t = 0; t < 12; ++t) addTriangles(mesh, {box.getTriangles()[t]});
+  addTriangles(mesh, {{{b, a, 8}}});
+  for (const double low : {-2., 2.6}) {
+    addBodies(mesh, makeBoxes({{{2.3, 2.2, 2.1}, {low, low, low}}}));
+    EXPECT_TRUE(meshUniteBodies(mesh));
+    EXPECT_TRUE(meshIsClosed(mesh, MeshSeams::kSeamsAndCuts));
+  }
+  EXPECT_NEAR(volumeOf(mesh), 64 + 2 * 10.626 - 0.006 - 2.744, 1e-4);
+}
+
 // Each triangle has corners of its own, and a post stands at the far end of the diagonal.
 TEST(MeshUnite, SheetsThatAreDrawnForBothSidesKeepThemBesideBodies) {
   const float corners[][2] = {{0, 0}, {2, 0}, {2, 3}, {0, 3}};

@@ -23,7 +23,8 @@ int nq_x_srf_srf_eps(nq_ssxh* h, double tol, int, int, int* err);  // curves int
 // To drill a hole through a shell, take a cylinder without ends that is longer than the way. With
 // each surface that it meets nq_xss_3cvs gives a cut, along which nq_f_split_t divides the face, by
 // one curve of all pieces, and the cylinder's face. nq_db_face frees the discs, of which one on a
-// seam has two halves, and nq_sh_join_face_e puts in the part of the cylinder between them.
+// seam has two halves, and nq_sh_join_face_e puts in the part of the cylinder between them. Give it
+// ten times the cuts' tolerance: where holes cross at a small angle, their cuts end that far apart.
 
 // Three curves that run together, in the direction N1 x N0; piece k is the same stretch in all.
 // Curves end where either surface ends and where the surfaces touch in a point. One along which

@@ -270,9 +270,9 @@ void closeCorners(const nq_shell* shell, double tol) {
     for (nq_tedge* edge : rim) {
       for (nq_tedge* neighbour : {edge->prev, edge->next})
         neighbour->tol = std::max(neighbour->tol, length);
+      std::erase(open, edge);
       edge->bnd->te = edge->next;
       nq_db_te(edge);
-      std::erase(open, edge);
     }
   }
 }

@@ -761,35 +761,45 @@ TEST(MeshUnite, BodiesWithPicturesMayTouchAtAnEdge) {
   EXPECT_NEAR(volumeOf(mesh), 16, 1e-4);
 }
 
-// Each box has a picture and normals of its own, and one of them is selected.
+// Each box has a picture and normals of its own, and one of them is selected. The second one
+// crosses the first, or goes into its edge at a small angle: then the crossing moves far along that
+// edge when it is taken back by how much the boxes had grown.
 TEST(MeshUnite, PartsOfTrianglesShowWhatTheseDid) {
-  CompactMesh mesh = makeBoxes({{{2, 2, 2}, {0, 0, 0}}, {{2, 2, 2}, {1, 1, 1}}});
-  mesh.allocUVArray();
-  mesh.allocNormalArray();
-  const auto lookAt = [](const MeshVertex& p, int box) {
-    return MeshUV{10.f * box + p.x, p.y + p.z};
-  };
-  for (int v = 0; v < 16; ++v) {
-    mesh.getUVs()[v] = lookAt(mesh.getVertices()[v], v / 8);
-    mesh.getNormals()[v] = {float(v / 8), float(1 - v / 8), 0};
-  }
-  mesh.allocTriangleNormalArray();
-  mesh.getSelectedTriangles().resize(24);
-  for (int t = 0; t < 24; ++t) {
-    mesh.getTriangleNormals()[t] = {0, 0, float(t / 12)};
-    if (t < 12) mesh.getSelectedTriangles().setBit(t);
-  }
-  EXPECT_TRUE(repairAll(mesh));
-  EXPECT_EQ(countHoles(mesh), 0);
-  EXPECT_GT(mesh.getNumTriangles(), 24);
-  for (int t = 0; t < mesh.getNumTriangles(); ++t) {
-    const int box = mesh.getSelectedTriangles().isBitSet(t) ? 0 : 1;
-    EXPECT_EQ(mesh.getTriangleNormals()[t].z, box);
-    for (const int v : mesh.getTriangles()[t].vertices) {
-      const MeshUV expected = lookAt(mesh.getVertices()[v], box);
-      EXPECT_NEAR(mesh.getUVs()[v].u, expected.u, 1e-5);
-      EXPECT_NEAR(mesh.getUVs()[v].v, expected.v, 1e-5);
-      EXPECT_NEAR(mesh.getNormals()[v].x, box, 1e-5);
+  const Box crossing = {{2, 2, 2}, {1, 1, 1}}, alongEdge = {{2, 2, 2}, {-0.5, 0.5, 4}};
+  for (const bool isAlongEdge : {false, true}) {
+    SCOPED_TRACE(isAlongEdge ? "along an edge" : "crossing");
+    CompactMesh mesh = makeBoxes({{{2, 2, 2}, {0, 0, 0}}, isAlongEdge ? alongEdge : crossing});
+    for (int v = 8; isAlongEdge && v < 16; ++v) {
+      MeshVertex& p = mesh.getVertices()[v];
+      p.z += 0.003f * (p.x - 1) - p.y;
+    }
+    mesh.allocUVArray();
+    mesh.allocNormalArray();
+    const auto lookAt = [](const MeshVertex& p, int box) {
+      return MeshUV{10.f * box + p.x, p.y + p.z};
+    };
+    for (int v = 0; v < 16; ++v) {
+      mesh.getUVs()[v] = lookAt(mesh.getVertices()[v], v / 8);
+      mesh.getNormals()[v] = {float(v / 8), float(1 - v / 8), 0};
+    }
+    mesh.allocTriangleNormalArray();
+    mesh.getSelectedTriangles().resize(24);
+    for (int t = 0; t < 24; ++t) {
+      mesh.getTriangleNormals()[t] = {0, 0, float(t / 12)};
+      if (t < 12) mesh.getSelectedTriangles().setBit(t);
+    }
+    EXPECT_TRUE(repairAll(mesh));
+    EXPECT_EQ(countHoles(mesh), 0);
+    EXPECT_GT(mesh.getNumTriangles(), 24);
+    for (int t = 0; t < mesh.getNumTriangles(); ++t) {
+      const int box = mesh.getSelectedTriangles().isBitSet(t) ? 0 : 1;
+      EXPECT_EQ(mesh.getTriangleNormals()[t].z, box);
+      for (const int v : mesh.getTriangles()[t].vertices) {
+        const MeshUV expected = lookAt(mesh.getVertices()[v], box);
+        EXPECT_NEAR(mesh.getUVs()[v].u, expected.u, 1e-5);
+        EXPECT_NEAR(mesh.getUVs()[v].v, expected.v, 1e-5);
+        EXPECT_NEAR(mesh.getNormals()[v].x, box, 1e-5);
+      }
     }
   }
 }

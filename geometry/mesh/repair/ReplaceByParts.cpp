@@ -58,7 +58,7 @@ class Replacement {
     Point place;
   };
 
-  double findShare(const CrossingLines::Way& way) const;
+  double shareOf(int point) const;
   void placeNewPoints();
   void takeAwayFolds();
   bool isOfBody(int triangle) const { return m_pieces[m_pieces.pieceOf(triangle)].isBody; }
@@ -86,6 +86,7 @@ class Replacement {
   BitVector m_isGone;       // triangles of the mesh
   std::vector<bool> m_isInRegion;
   std::vector<Point> m_places;          // of the points
+  std::vector<bool> m_keepsShare;       // each point, of its way once the pieces had grown
   std::vector<MeshTriangle> m_corners;  // of the parts, once what was short has gone
 
   TopoMesh m_topo;
@@ -112,9 +113,11 @@ void Replacement::findRegion(const std::vector<bool>& isKept) {
   }
 }
 
-// Where the way passes the triangle as it was before it grew. If it hardly rises above that, it
-// does so anywhere, and the share stays.
-double Replacement::findShare(const CrossingLines::Way& way) const {
+// Of its way: where that passes the triangle as it was before it grew. If it hardly rises above
+// that, it does so anywhere, and the share stays.
+double Replacement::shareOf(int point) const {
+  const CrossingLines::Way& way = m_lines.way(point);
+  if (m_keepsShare[point]) return way.share;
   const Point from = m_places[way.from];
   const Vector along = m_places[way.to] - from;
   const MeshTriangle& corners = m_surface.getTriangles()[way.triangle];
@@ -133,17 +136,16 @@ double Replacement::findShare(const CrossingLines::Way& way) const {
 void Replacement::placeNewPoints() {
   const int firstNew = m_surface.getNumVertices();
   std::vector<Point> grown = m_pieces.places();
-  std::vector<bool> keepsShare(m_lines.numPoints(), true);
+  m_keepsShare.assign(m_lines.numPoints(), true);
   const auto place = [&](std::vector<Point>& places) {
     places.resize(firstNew);
     for (int point = firstNew; point < m_lines.numPoints(); ++point) {
       const CrossingLines::Way& way = m_lines.way(point);
-      const double share = keepsShare[point] ? way.share : findShare(way);
-      places.push_back(places[way.from] + (places[way.to] - places[way.from]) * share);
+      places.push_back(places[way.from] + (places[way.to] - places[way.from]) * shareOf(point));
     }
   };
   place(grown);
-  std::fill(keepsShare.begin() + firstNew, keepsShare.end(), false);
+  std::fill(m_keepsShare.begin() + firstNew, m_keepsShare.end(), false);
   for (bool isDone = false; !isDone;) {
     isDone = true;
     place(m_places);
@@ -151,15 +153,15 @@ void Replacement::placeNewPoints() {
       const double reach = reachAt(m_lines.way(std::max(p, q)).triangle);
       const Vector before = grown[q] - grown[p], after = m_places[q] - m_places[p];
       const auto shift = [&](int point) {
-        return keepsShare[point] ? Vector() : m_places[point] - grown[point];
+        return m_keepsShare[point] ? Vector() : m_places[point] - grown[point];
       };
-      const auto keepShare = [&](int point) { keepsShare[point] = true, isDone = false; };
+      const auto keepShare = [&](int point) { m_keepsShare[point] = true, isDone = false; };
       for (const int point : {p, q}) {
         if (cross(shift(point), before).length() > lengths::kNarrow * reach * before.length())
           keepShare(point);
       }
       const int farther = shift(p).length2() > shift(q).length2() ? p : q;
-      if (!keepsShare[farther] && before * after < 0 && after.length() > lengths::kShort * reach)
+      if (!m_keepsShare[farther] && before * after < 0 && after.length() > lengths::kShort * reach)
         keepShare(farther);
     });
   }
@@ -481,10 +483,8 @@ int Replacement::vertexAt(const Corner& corner, std::vector<Blend>& blends) {
   const int from = m_lines.isNew(point) ? cornerOf(own, m_lines.way(point).from) : -1;
   const int to = m_lines.isNew(point) ? cornerOf(own, m_lines.way(point).to) : -1;
   if (from >= 0 && to >= 0) {
-    blends.push_back({{vertices[from], vertices[to], vertices[to]},
-                      m_lines.way(point).share,
-                      0,
-                      m_places[point]});
+    blends.push_back(
+        {{vertices[from], vertices[to], vertices[to]}, shareOf(point), 0, m_places[point]});
   } else {
     MeshCoordBase c;  // zeros where the triangle has no area
     c.project(m_places[own[0]], m_places[own[1]], m_places[own[2]], m_places[point]);

@@ -72,6 +72,13 @@ TEST(FaceLoops, AreFoundHoweverTheCurvesAreListedAndDragged) {
     }
     return lines;
   };
+  Polylines punt{{{0, 0, 0.3}, {0, 0, 0.15}, {0, 0, 0}, {3, 0, 0}}};  // two planks on each side
+  for (int side : {-1, 1}) {
+    const Vec chine(3, 1.5 * side, 0.15), sheer(3, 2 * side, 0.3);
+    punt.push_back({{3, 0, 0}, chine, sheer});
+    punt.push_back({{0, 0, 0.15}, chine});
+    punt.push_back({{0, 0, 0.3}, sheer});
+  }
   const auto trough = [](const Vec& p) {  // leans inwards at both rims
     const double angle = 110 * kPi / 180 * (p.y / 3 - 1);
     return Vec(20 * p.x, std::sin(angle), -std::cos(angle));
@@ -126,6 +133,7 @@ TEST(FaceLoops, AreFoundHoweverTheCurvesAreListedAndDragged) {
       {"racing boat", boat(0.1, 2), flat, {{4, 4}}},
       {"slender boat", boat(0.5, 2), flat, {{4, 4}}},
       {"broad boat", boat(1.5, 2), flat, {{4, 4}}},
+      {"flat bow with an upright stem", punt, flat, {{4, 4}}},
       {"trough", grid(2, 6), trough, {{4, 12}}},
       {"flap on a side",
        {path({{0, 0}, {1, 0}, {2, 0}, {2, 2}, {0, 2}, {0, 0}}),

@@ -368,11 +368,13 @@ bool LoopSearch::coversAFace(const std::vector<int>& loop) const {
 // Whether a curve runs into the loop, nearly square to both sides where it leaves.
 bool LoopSearch::isDivided(const std::vector<int>& loop) const {
   constexpr double kSquare = 0.7;  // cosine of 45 degrees
-  const Vec normal = normalOf(loop);
+  const Vec normal = unit(normalOf(loop));
   for (size_t i = 0; i < loop.size(); ++i) {
     const int back = opposite(loop[i]), out = loop[(i + 1) % loop.size()];
-    const Vec left = unit(cross(normal, m_edges[out].direction));
-    const Vec right = unit(cross(m_edges[back].direction, normal));
+    // Short where a side stands on the loop's plane, as a stem does on a flat bottom: then it
+    // doesn't tell which way is inwards.
+    const Vec left = cross(normal, m_edges[out].direction);
+    const Vec right = cross(m_edges[back].direction, normal);
     const auto runsInwards = [&](int edge) {
       const Vec d = m_edges[edge].direction;
       return d * left > kSquare && d * right > kSquare;

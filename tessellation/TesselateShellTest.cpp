@@ -133,6 +133,13 @@ TEST(TesselateShell, KeepsTheDeviationUnlessALimitSaysOtherwise) {
   EXPECT_EQ(tessellate(shell, properties)[0]->getNumVertices(), 19 * 19);
 }
 
+// Where the cells' lines meet the border, its vertices lie on chords and not on the surface.
+TEST(TesselateShell, KeepsTheDeviationBesideTheBorder) {
+  const krNQ::nqCompactSurface surface = hills(2);
+  const Shell shell = shellOf(surface.toNQ());
+  EXPECT_LT(largestDeviation(*tessellate(shell, adaptive(2e-4))[0], surface), 2.2e-4);
+}
+
 // The lines of the surface's cells meet the slanting edge at a few degrees.
 TEST(TesselateShell, ALongRoundWallCutAtASlantKeepsTheDeviationWithFewTriangles) {
   constexpr int kSpans = 512;

@@ -3,8 +3,9 @@
 // And where a long, narrow cell has a sample in the middle of one side only, the other side's chord
 // may pass beyond that sample, which turns their triangle over.
 //
-// Both are mended by conforming edge bisection, in passes. The surface is evaluated only where the
-// normals at hand raise a doubt; a face that needs nothing costs one look at each triangle.
+// Both are mended by conforming edge bisection, in passes. The surface is evaluated at the border,
+// and inside only where the normals at hand raise a doubt; a face that needs nothing costs one look
+// at each triangle.
 #include "tessellation/surface/MendTriangles.h"
 
 #include <algorithm>
@@ -34,7 +35,11 @@ class EdgeSplitter {
  public:
   EdgeSplitter(const FaceSurface& face, const kr::vector<int>& successors, double deviation,
                compactMeshWorkSpace& mesh)
-      : m_face(face), m_successors(successors), m_deviation(deviation), m_mesh(mesh) {}
+      : m_face(face), m_successors(successors), m_deviation(deviation), m_mesh(mesh) {
+    m_feet.reserve(successors.size());
+    for (int i = 0; i < successors.size(); ++i)
+      m_feet.append(evaluateFace(face, mesh.uvs[i]).point);
+  }
 
   void run() {
     const std::int64_t maxUnfolding = std::int64_t(kMaxUnfoldingGrowth) * m_mesh.points.size();
@@ -61,9 +66,9 @@ class EdgeSplitter {
 
   // A border vertex may lie beside the surface: on a chord, or between two faces that don't meet.
   Point onSurface(int vertex) const {
-    return isOnBorder(vertex) ? evaluateFace(m_face, m_mesh.uvs[vertex]).point
-                              : m_mesh.points[vertex];
+    return isOnBorder(vertex) ? m_feet[vertex] : m_mesh.points[vertex];
   }
+  double gapAt(int vertex) const { return distance(onSurface(vertex), m_mesh.points[vertex]); }
 
   // The middle in (u, v) of an edge from a pole is not its middle in space, and an edge from far
   // beside the surface stays away from it however short it gets.
@@ -72,7 +77,7 @@ class EdgeSplitter {
       constexpr double kFarBeside = 1.5;  // half of it, at the middle, is within the deviation
       if (!isOnBorder(end)) return false;
       return m_face.surface->atPole(m_mesh.uvs[end].x, m_mesh.uvs[end].y) ||
-             distance(onSurface(end), m_mesh.points[end]) > kFarBeside * m_deviation;
+             gapAt(end) > kFarBeside * m_deviation;
     };
     return !leadsTo(a, b) && !leadsTo(b, a) && !m_middles.contains(keyOf(a, b)) && !isFixedEnd(a) &&
            !isFixedEnd(b);
@@ -97,11 +102,13 @@ class EdgeSplitter {
   }
 
   void splitIfSagging(int a, int b) {
-    // A parabola leaves its chord by an eighth of these two rises; other arcs get some room.
+    // A parabola leaves its chord by an eighth of these two rises; other arcs get some room. Where
+    // an end lies beside the surface, the chord's middle does so by half as much.
     constexpr double kSagPerRise = 1.0 / 6;
     const Vector chord = m_mesh.points[b] - m_mesh.points[a];
     const double rise = std::abs(chord * m_mesh.normals[a]) + std::abs(chord * m_mesh.normals[b]);
-    if (!(kSagPerRise * rise > m_deviation) || !maySplit(a, b)) return;
+    const double beside = (gapAt(a) + gapAt(b)) / 2;
+    if (!(kSagPerRise * rise + beside > m_deviation) || !maySplit(a, b)) return;
     const FacePoint middle = middleOf(a, b);
     const Vector offset = middle.point - m_mesh.points[a];
     const Vector sag = offset - chord * (offset * chord / chord.length2());
@@ -168,6 +175,7 @@ class EdgeSplitter {
   const kr::vector<int>& m_successors;
   const double m_deviation;
   compactMeshWorkSpace& m_mesh;
+  kr::vector<Point> m_feet;         // of the border's vertices on the surface
   std::int64_t m_numUnfolding = 0;  // vertices added for triangles that are turned over
   bool m_mayUnfold = true;
   std::unordered_map<std::uint64_t, int> m_middles;  // the new vertex of each edge of this pass

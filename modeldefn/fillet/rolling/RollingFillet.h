@@ -21,8 +21,9 @@
 // in metres. A dist_tol below 50 NQ_tol_dist counts as that, which the header then holds: for parts
 // of a watch make NQ_tol_dist smaller.
 //
-// 1 built; 2 built, but outside the tolerances (see `max_dev`), across a stretch where the ball has
-// no place, or only on a part of the rail; 0 nothing had changed.
+// 1 built; 2 built, but outside the tolerances (see `max_dev`), folded over, if only in a tiny place
+// (`max_dev` doesn't show that), across a stretch where the ball has no place, or only on a part of
+// the rail; 0 nothing had changed.
 // -1 no rail, -2 no sections, -3 no surface, -4 no extension beyond the rail, -10 aborted. With -3
 // the ball may roll round a sharp edge where a side ends, as at a wing's trailing edge: clip the
 // ends of the rail.

@@ -8,8 +8,8 @@
 // Builds *hdr when it is null, else does again what depends on a changed argument; surfaces and
 // rails are read as zs_msf_init_1rail does. See msf::FreeformInput for the options.
 //
-// 1 built; 2 built, but not within the tolerance; 0 nothing had changed. -1 bad surfaces or rails
-// (the header is freed), -2 no sections, -3 no surface, -10 aborted.
+// 1 built; 2 built, but not within the tolerance or upside down somewhere; 0 nothing had changed.
+// -1 bad surfaces or rails (the header is freed), -2 no sections, -3 no surface, -10 aborted.
 int zs_msf_ff(int nsrf0, nq_ob* const* srfs0, const int* flags0, int nsrf1, nq_ob* const* srfs1,
               const int* flags1, int npiece0, const int* piece_srf0,
               const nq_curve* const* piece_crv0, int npiece1, const int* piece_srf1,

@@ -7,7 +7,7 @@ namespace krModelDefn {
 
 // This library doesn't know the geometry of placements. Another one installs, before any traversal,
 // the function that gives the transform which carries the frame of item 1 onto that of item 2.
-// An item that is null stands for the own frame of its space.
+// Either item may be null.
 using item_defined_transform_hook = void (*)(const representation_item* item1,
                                              const representation_item* item2,
                                              transformation_matrix& result);
@@ -16,8 +16,8 @@ void set_item_defined_transform_hook(item_defined_transform_hook hook);  // null
 bool eval_item_defined_transform(const representation_item* item1, const representation_item* item2,
                                  transformation_matrix& result);
 
-// A transform that is given by two items. It carries the frame of item 1 onto that of item 2; null
-// stands for the own frame of the item's space.
+// A transform that is given by two items, either of which may be null. Then nothing is moved: to
+// move from or to a space's own frame, give a placement at its origin.
 class item_defined_transformation : public entity {
  public:
   item_defined_transformation(const kr::Reference<label>& name,

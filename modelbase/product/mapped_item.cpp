@@ -51,7 +51,8 @@ void mapped_item::traverse_assembly(traversal_base& traversal) {
 
 bool mapped_item::traverse_xform(traversal_base& traversal, bool entering) {
   if (entering) {
-    if (m_source && m_target) m_placement.evaluate(m_source->getMappingOrigin(), m_target.get());
+    const representation_item* const origin = m_source ? m_source->getMappingOrigin() : nullptr;
+    if (origin && m_target) m_placement.evaluate(origin, m_target.get());
     traversal.xform.pushTransform(this, m_placement.getTransform());
   } else {
     traversal.xform.popTransform(this);

@@ -10,7 +10,7 @@ namespace krModelDefn {
 class mapped_item;
 
 // A representation to be instanced, and the item that gives its own frame, measured in its own
-// unit; null stands for the frame of its space.
+// unit.
 class representation_map : public entity {
  public:
   representation_map(const kr::Reference<representation_item>& origin,
@@ -34,7 +34,7 @@ class representation_map : public entity {
   kr::unordered_set<const mapped_item*, hash_by_place> m_users;
 };
 
-// An instance: the map's representation, with its origin carried onto the target, or in place without one.
+// An instance: the map's representation, with its origin carried onto the target.
 class mapped_item : public representation_item {
  public:
   // The top product's shape is never instanced: an item made for it has no source.

@@ -35,12 +35,13 @@ void eval_item_defined_transform_defn(const representation_item* item1,
                                       const representation_item* item2,
                                       transformation_matrix& result) {
   result.reset();
-  Frame first = frameOf(item1), second = frameOf(item2);
-  transformation_matrix space;  // its own frame
-  if (!item1) first = {&space, item2 ? second.dim : 3, true};
-  if (!item2) second = {&space, first.dim, true};
-  const auto [from, dim, isFromPlacement] = first;
-  const auto [to, dimTo, isToPlacement] = second;
+  if (!item1 && !item2) {
+    result.setDim(3);
+    result.setIsPlacement();
+    return result.setIdentity();
+  }
+  const auto [from, dim, isFromPlacement] = frameOf(item1);
+  const auto [to, dimTo, isToPlacement] = frameOf(item2);
   if (!from || !to || dim != dimTo) return;
 
   result.setDim(dim);

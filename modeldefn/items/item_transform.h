@@ -9,8 +9,8 @@ class representation_item;
 class transformation_matrix;
 
 // The transform that carries the frame of item 1 onto that of item 2. Both are 3-D placements or
-// operators, or both 2-D placements; any other pair leaves the result reset. Null stands for the
-// space's own frame. Loading this library makes it the evaluator of all item-defined transforms.
+// operators, or both 2-D placements, or both null; any other pair leaves the result reset. Loading
+// this library makes it the evaluator of all item-defined transforms.
 void eval_item_defined_transform_defn(const representation_item* item1,
                                       const representation_item* item2,
                                       transformation_matrix& result);

@@ -171,19 +171,6 @@ TEST(ItemTransform, CarriesOneFrameOntoTheOther) {
   eval_item_defined_transform_defn(frame.get(), create_axis2_placement_2d_at_origin().get(),
                                    result);
   EXPECT_TRUE(result.isIdentity() && !result.isPlacement());
-
-  // Null is the frame of the space itself.
-  const auto here = create_axis2_placement_3d_at_origin();
-  for (const axis2_placement_3d* from : {frame.get(), here.get()})
-    for (const axis2_placement_3d* to : {frame.get(), here.get()}) {
-      transformation_matrix expected;
-      eval_item_defined_transform_defn(from, to, expected);
-      eval_item_defined_transform_defn(from == here ? nullptr : from, to == here ? nullptr : to,
-                                       result);
-      EXPECT_EQ(result.getMatrix(), expected.getMatrix());
-      EXPECT_TRUE(result.isPlacement());
-      EXPECT_EQ(result.dim(), 3);
-    }
 }
 
 }  // namespace

@@ -503,6 +503,7 @@ krLinear::Vector top_product_builder::shiftOfFrame(const entity& placed) {
     instance->getScale(scale.x, scale.y, scale.z);
   } else if (const auto* const related =
                  dynamic_cast<const shape_representation::placed_relationship*>(&placed)) {
+    if (!related->getTransform()->getTransformItem2()) return {};
     shape = related->getRepresentation1();
     frame = related->getTransform()->getTransformItem1();
     related->getScale(scale.x, scale.y, scale.z);

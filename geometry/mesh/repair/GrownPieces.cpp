@@ -166,11 +166,8 @@ void GrownPieces::findScraps(const MeshPieces& pieces) {
     for (const int side : sides)
       if (isOpen(side)) most[m_pieceOf[side / 3]] += kNarrow * length2Of(side);
   }
-  for (int i = 0; i < size(); ++i) {
-    Piece& piece = m_pieces[i];
-    piece.isScrap = isLeaf[i] && !piece.isBody && piece.area <= most[i];
-    piece.isFlap = isLeaf[i] && !piece.isBody && piece.triangles.size() == 1;
-  }
+  for (int i = 0; i < size(); ++i)
+    m_pieces[i].isScrap = isLeaf[i] && !m_pieces[i].isBody && m_pieces[i].area <= most[i];
 }
 
 void GrownPieces::sort(const std::vector<int>& order) {

@@ -22,7 +22,6 @@ class GrownPieces {
     bool isBody = true;           // or a sheet
     bool isTooThin = false;       // a sheet, but a body if it were nearer to the origin
     bool isScrap = false;         // a sheet that shows nothing, if they were looked for
-    bool isFlap = false;          // one side of a leaf of two triangles, found with these
     int owner = -1;               // the only body from which a tool takes away, if there is one
     std::vector<krLinear::Range3d> runs;  // around the next kRun triangles each, askew
 
@@ -42,8 +41,7 @@ class GrownPieces {
   void sort(const std::vector<int>& order);  // the piece order[i] gets the number i
 
   // Leaves that are but lines, or narrow ones along an edge of others. They are left where an edge
-  // has a corner in its middle, and the faces on both sides of it are fans from its end. And flaps,
-  // as tessellations leave them where two faces have a triangle between the same three points.
+  // has a corner in its middle, and the faces on both sides of it are fans from its end.
   void findScraps(const MeshPieces& pieces);
 
   // Moves the faces of each piece outwards by the given share of a step; what is inside out becomes

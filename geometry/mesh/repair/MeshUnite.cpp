@@ -25,6 +25,7 @@
 #include "geometry/mesh/repair/FloatLengths.h"
 #include "geometry/mesh/repair/FoundBodies.h"
 #include "geometry/mesh/repair/GrownPieces.h"
+#include "geometry/mesh/repair/MeshDuplicates.h"
 #include "geometry/mesh/repair/MeshOrient.h"
 #include "geometry/mesh/repair/ReplaceByParts.h"
 #include "geometry/mesh/repair/SplitAtLines.h"
@@ -82,6 +83,7 @@ class Union {
 
  private:
   std::vector<double> chooseShares() const;
+  void findBacks();
   void findLines();
   void findGroups();
   bool leaveThinBodies();
@@ -109,6 +111,8 @@ class Union {
   std::vector<int> m_groups;  // of found pieces that hang together
   std::vector<int> m_groupSizes;
   std::vector<bool> m_isCut, m_stays;  // the pieces; those that stay do so as they are
+  std::vector<int> m_backs;            // of each triangle of a leaf's front; -1 for others
+  std::vector<bool> m_isBack;          // such triangles
   std::optional<CrossingLines> m_lines;
   std::vector<TrianglePart> m_parts;  // of all pieces that are cut
   std::vector<int> m_nextSide;        // at the same edge; sides have the numbers 3 part + corner
@@ -119,9 +123,37 @@ class Union {
 
 Union::Union(CompactMesh& mesh, GrownPieces pieces, const FoundBodies* found)
     : m_mesh(mesh), m_pieces(std::move(pieces)), m_found(found) {
-  for (int i = 0; i < m_pieces.size(); ++i)  // cut, the sides of a flap wouldn't fit on each other
-    m_stays.push_back(m_pieces[i].isScrap || m_pieces[i].isFlap);
+  for (int i = 0; i < m_pieces.size(); ++i) m_stays.push_back(m_pieces[i].isScrap);
+  findBacks();
   m_pieces.grow(chooseShares());
+}
+
+// If both sides of a leaf were cut, each by itself, they wouldn't fit on each other, as they grow
+// apart. So only the front is, and the back follows it. That holds for whole sheets only, whatever
+// triangles of the two sides hang together.
+void Union::findBacks() {
+  const CompactMesh surface = meshJoinPlaces(m_pieces.surface(), MeshPlaces(m_pieces.surface()));
+  const Array<int> next = meshNextAlike(surface);
+  const auto hasOtherSide = [&](int t) {
+    const MeshTriangle &own = surface.getTriangles()[t], &other = surface.getTriangles()[next[t]];
+    return next[t] != t && next[next[t]] == t && !isBody(t) && !isBody(next[t]) &&
+           findDirectedEdge(other, own[1], own[0]) >= 0;
+  };
+  JoinedSets leaves;  // of pieces
+  std::vector<int> single;
+  for (int t = 0; t < next.size(); ++t) {
+    if (hasOtherSide(t))
+      leaves.join(m_pieces.pieceOf(t), m_pieces.pieceOf(next[t]));
+    else
+      single.push_back(m_pieces.pieceOf(t));
+  }
+  std::vector<bool> isLeaf(m_pieces.size(), true);
+  for (const int piece : single) isLeaf[leaves.find(piece)] = false;
+  m_backs.assign(next.size(), -1), m_isBack.assign(next.size(), false);
+  for (int t = 0; t < next.size(); ++t) {
+    if (next[t] <= t || !isLeaf[leaves.find(m_pieces.pieceOf(t))]) continue;
+    m_backs[t] = next[t], m_isBack[next[t]] = true;
+  }
 }
 
 // A tool grows by one more than the bodies before it, so that it opens what it ends flush with, and
@@ -151,7 +183,7 @@ void Union::findLines() {
   const int n = m_pieces.surface().getNumTriangles();
   BitVector isWanted(n);
   for (int t = 0; t < n; ++t) {
-    if (!m_stays[m_pieces.pieceOf(t)]) isWanted.setBit(t);
+    if (!m_stays[m_pieces.pieceOf(t)] && !m_isBack[t]) isWanted.setBit(t);
   }
   m_lines.emplace(m_pieces.surface(), m_pieces.places(), isWanted);
   m_isCut.assign(m_pieces.size(), false);
@@ -238,6 +270,7 @@ std::vector<int> Union::split() {
   for (int i = 0; i < m_pieces.size(); ++i) {
     if (!m_isCut[i]) continue;
     for (const int t : m_pieces[i].triangles) {
+      if (m_isBack[t]) continue;
       if (m_lines->linksOf(t).empty())
         m_parts.push_back({m_pieces.surface().getTriangles()[t], t});
       else if (!splitAtLines(m_pieces.surface(), m_pieces.places(), *m_lines, t, m_parts))
@@ -404,7 +437,7 @@ bool Union::unite() {
   if (m_parts.empty()) return m_isSound;
   for (int i = 0; i < m_pieces.size(); ++i)
     if (m_pieces[i].isScrap) drop(i);
-  replaceByParts(m_mesh, m_pieces, *m_lines, m_parts, m_isKept);
+  replaceByParts(m_mesh, m_pieces, *m_lines, m_parts, m_isKept, m_backs);
   if (!m_found) separateCorners(m_mesh), sortBySize(m_mesh);
   return m_isSound && m_mesh.getNumTriangles() > 0;
 }

@@ -926,6 +926,29 @@ TEST(MeshUnite, BodiesWithAFlapStayClosed) {
   EXPECT_NEAR(volumeOf(mesh), 64 + 2 * 10.626 - 0.006 - 2.744, 1e-4);
 }
 
+// The fronts come first, and a post takes their middle along.
+TEST(MeshUnite, LeavesKeepTwoSidesThatFitWhereBodiesPass) {
+  for (const int numTriangles : {1, 2}) {
+    for (int turn = 0; turn < 40; ++turn) {
+      CompactMesh mesh = makeBoxes({{{4, 4, 4}, {-2, -2, -2}}});
+      const float angle = 0.15f * turn, x = 5 * std::cos(angle), y = 5 * std::sin(angle);
+      const MeshVertex corners[] = {{-x, -y, 1}, {x, y, 1.1f}, {y, -x, 4}, {3 * x, 2 * y, 5}};
+      mesh.resizeVertexArray(12);
+      std::copy_n(corners, 4, mesh.getVertices() + 8);
+      const MeshTriangle fronts[] = {{{8, 9, 10}}, {{9, 11, 10}}};
+      for (int i = 0; i < numTriangles; ++i) addTriangles(mesh, {fronts[i]});
+      for (int i = 0; i < numTriangles; ++i)
+        addTriangles(mesh, {{{fronts[i][1], fronts[i][0], fronts[i][2]}}});
+      const double area = areaOf(mesh);
+      addBodies(mesh, makeBoxes({{{1, 1, 8}, {0.2, 0.3, -1}}}));
+      EXPECT_TRUE(meshUniteBodies(mesh));
+      EXPECT_TRUE(meshIsClosed(mesh, MeshSeams::kSeamsAndCuts)) << numTriangles << ' ' << turn;
+      EXPECT_TRUE(MeshCharacteristics(mesh).checkNonIntersecting()) << numTriangles << ' ' << turn;
+      EXPECT_NEAR(areaOf(mesh), area + 4 * 5, 1e-4);
+    }
+  }
+}
+
 // Each triangle has corners of its own, and a post stands at the far end of the diagonal.
 TEST(MeshUnite, SheetsThatAreDrawnForBothSidesKeepThemBesideBodies) {
   const float corners[][2] = {{0, 0}, {2, 0}, {2, 3}, {0, 3}};

@@ -31,12 +31,13 @@ using krLinear::Vector;
 class Replacement {
  public:
   Replacement(CompactMesh& mesh, const GrownPieces& pieces, const CrossingLines& lines,
-              const std::vector<TrianglePart>& parts)
+              const std::vector<TrianglePart>& parts, const std::vector<int>& backs)
       : m_mesh(mesh),
         m_pieces(pieces),
         m_surface(pieces.surface()),
         m_lines(lines),
-        m_parts(parts) {}
+        m_parts(parts),
+        m_backs(backs) {}
 
   void findRegion(const std::vector<bool>& isKept);
   void findPlaces();
@@ -48,7 +49,7 @@ class Replacement {
  private:
   using Twins = std::array<int, 2>;  // sides
   struct Corner {                    // of a new triangle
-    int vertex, owner;               // of the TopoMesh; the triangle that it shows
+    int vertex, owner;               // of the TopoMesh, see pointOf(); the triangle that it shows
     int index;
     friend auto operator<=>(const Corner&, const Corner&) = default;
   };
@@ -73,6 +74,9 @@ class Replacement {
   bool swapLongest(TopoMeshFace face);
   std::vector<bool> findSkins() const;
   std::vector<Corner> findCorners() const;
+  // The vertices of the backs follow those of the TopoMesh, in the same order.
+  int pointOf(int vertex) const { return m_pointOf[vertex % m_pointOf.size()]; }
+  int cornerAt(const Corner& corner, int point) const;
   int vertexAt(const Corner& corner, std::vector<Blend>& blends);
   void addVertices(const std::vector<Blend>& blends);
   void addTriangles(const std::vector<Corner>& corners, const std::vector<int>& vertices);
@@ -82,6 +86,7 @@ class Replacement {
   const CompactMesh& m_surface;
   const CrossingLines& m_lines;
   const std::vector<TrianglePart>& m_parts;
+  const std::vector<int>& m_backs;
   BitVector m_isBesideCut;  // vertices of cut triangles
   BitVector m_isGone;       // triangles of the mesh
   std::vector<bool> m_isInRegion;
@@ -109,7 +114,9 @@ void Replacement::findRegion(const std::vector<bool>& isKept) {
       return m_lines.isNew(point) || m_isBesideCut.isBitSet(point);
     });
     m_isInRegion.push_back(isKept[i] && isBeside);
-    if (isBeside || !isKept[i]) m_isGone.setBit(m_parts[i].triangle);
+    if (!isBeside && isKept[i]) continue;
+    m_isGone.setBit(m_parts[i].triangle);
+    if (const int back = m_backs[m_parts[i].triangle]; back >= 0) m_isGone.setBit(back);
   }
 }
 
@@ -440,7 +447,6 @@ std::vector<Replacement::Corner> Replacement::findCorners() const {
            thicknessOf(t, edge.firstVertex().point(), edge.secondVertex().point(),
                        edge.prev().firstVertex().point()) > 0;
   };
-  const auto pointOf = [this](TopoMeshVertex v) { return m_pointOf[v.hash()]; };
   std::vector<bool> isGone = findSkins();
   JoinedSets vertices;  // what has closed may have had two at one point
   for (TopoMeshFace face = m_topo.firstFace(); face; face = face.next()) {
@@ -450,7 +456,8 @@ std::vector<Replacement::Corner> Replacement::findCorners() const {
       const TopoMeshVertex top = edge.prev().firstVertex(),
                            bottom = edge.twin().prev().firstVertex();
       const bool isAnyGone = isGone[face.hash()] || isGone[other];  // they go in pairs
-      if (isAnyGone || pointOf(top) != pointOf(bottom) || areSides(edge)) continue;
+      if (isAnyGone || pointOf(int(top.hash())) != pointOf(int(bottom.hash())) || areSides(edge))
+        continue;
       isGone[face.hash()] = isGone[other] = true;
       vertices.join(int(top.hash()), int(bottom.hash()));
     }
@@ -458,30 +465,47 @@ std::vector<Replacement::Corner> Replacement::findCorners() const {
   std::vector<Corner> corners;
   for (TopoMeshFace face = m_topo.firstFace(); face; face = face.next()) {
     if (isGone[face.hash()]) continue;
+    const int owner = m_ownerOf[face.hash()], back = m_backs[owner];
+    const auto add = [&](TopoMeshEdge edge, int triangle, std::size_t firstVertex) {
+      const int vertex = vertices.find(int(edge.firstVertex().hash())) + int(firstVertex);
+      corners.push_back({vertex, triangle, int(corners.size())});
+    };
     for (const TopoMeshEdge edge : {face.edge(), face.edge().next(), face.edge().prev()})
-      corners.push_back({vertices.find(int(edge.firstVertex().hash())), m_ownerOf[face.hash()],
-                         int(corners.size())});
+      add(edge, owner, 0);
+    if (back < 0) continue;
+    for (const TopoMeshEdge edge : {face.edge(), face.edge().prev(), face.edge().next()})
+      add(edge, back, m_pointOf.size());
   }
   std::ranges::sort(corners);
   return corners;
+}
+
+// Of the owner, -1 for none. A back has other vertices than its front, at the same places.
+int Replacement::cornerAt(const Corner& corner, int point) const {
+  const MeshTriangle& own = m_surface.getTriangles()[corner.owner];
+  if (corner.vertex < int(m_pointOf.size()) || m_lines.isNew(point)) return cornerOf(own, point);
+  const MeshVertex* const vertices = m_surface.getVertices();
+  const auto isThere = [&](int v) { return vertices[v] == vertices[point]; };
+  const auto found = std::ranges::find_if(own.vertices, isThere);
+  return found == std::end(own.vertices) ? -1 : int(found - own.vertices);
 }
 
 // The one that the owner has there, or the number of a new one: also if that one went to other
 // parts that only touch these. Both sides of an edge blend the same two in the same order, so that
 // they come out alike.
 int Replacement::vertexAt(const Corner& corner, std::vector<Blend>& blends) {
-  const int point = m_pointOf[corner.vertex];
+  const int point = pointOf(corner.vertex);
   const MeshTriangle& own = m_surface.getTriangles()[corner.owner];
   const MeshTriangle& vertices = m_mesh.getTriangles()[corner.owner];
-  if (const int i = cornerOf(own, point); i >= 0) {
+  if (const int i = cornerAt(corner, point); i >= 0) {
     int& takenBy = m_takenBy[vertices[i]];
     if (takenBy < 0) takenBy = corner.vertex;
     if (takenBy == corner.vertex || !m_isBesideCut.isBitSet(point)) return vertices[i];
     blends.push_back({{vertices[i], vertices[i], vertices[i]}, 0, 0, m_places[point]});
     return m_mesh.getNumVertices() + int(blends.size()) - 1;
   }
-  const int from = m_lines.isNew(point) ? cornerOf(own, m_lines.way(point).from) : -1;
-  const int to = m_lines.isNew(point) ? cornerOf(own, m_lines.way(point).to) : -1;
+  const int from = m_lines.isNew(point) ? cornerAt(corner, m_lines.way(point).from) : -1;
+  const int to = m_lines.isNew(point) ? cornerAt(corner, m_lines.way(point).to) : -1;
   if (from >= 0 && to >= 0) {
     blends.push_back(
         {{vertices[from], vertices[to], vertices[to]}, shareOf(point), 0, m_places[point]});
@@ -560,8 +584,9 @@ void Replacement::write() {
 }  // namespace
 
 void replaceByParts(CompactMesh& mesh, const GrownPieces& pieces, const CrossingLines& lines,
-                    const std::vector<TrianglePart>& parts, const std::vector<bool>& isKept) {
-  Replacement replacement(mesh, pieces, lines, parts);
+                    const std::vector<TrianglePart>& parts, const std::vector<bool>& isKept,
+                    const std::vector<int>& backs) {
+  Replacement replacement(mesh, pieces, lines, parts, backs);
   replacement.findRegion(isKept);
   replacement.findPlaces();
   replacement.joinPoints();

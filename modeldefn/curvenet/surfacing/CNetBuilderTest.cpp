@@ -83,6 +83,10 @@ TEST(FaceLoops, AreFoundHoweverTheCurvesAreListedAndDragged) {
     const double angle = 110 * kPi / 180 * (p.y / 3 - 1);
     return Vec(20 * p.x, std::sin(angle), -std::cos(angle));
   };
+  const auto roll = [](const Vec& p) {  // nearly closed
+    const double angle = 100 * kPi / 180 * p.y;
+    return Vec(20 * p.x, 10 * std::sin(angle), 10 * std::cos(angle));
+  };
   // Two outlines above each other and the posts between them.
   const auto box = [](const Polyline& outline, double bottom, double top) {
     Polylines lines(2);
@@ -135,6 +139,7 @@ TEST(FaceLoops, AreFoundHoweverTheCurvesAreListedAndDragged) {
       {"broad boat", boat(1.5, 2), flat, {{4, 4}}},
       {"flat bow with an upright stem", punt, flat, {{4, 4}}},
       {"trough", grid(2, 6), trough, {{4, 12}}},
+      {"rolled sheet", grid(1, 3), roll, {{4, 3}}},
       {"flap on a side",
        {path({{0, 0}, {1, 0}, {2, 0}, {2, 2}, {0, 2}, {0, 0}}),
         {{1, 0, 0}, {1, 0, 1}, {2, 0, 1}, {2, 0, 0}}},

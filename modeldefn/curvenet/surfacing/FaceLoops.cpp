@@ -107,7 +107,6 @@ class LoopSearch {
   bool isKnownBackwards(const std::vector<int>& loop) const;
   bool coversAFace(const std::vector<int>& loop) const;
   bool isDivided(const std::vector<int>& loop) const;
-  bool runsRoundASheet(const std::vector<int>& loop) const;
   bool isBent(const std::vector<int>& loop) const;
   bool coversACurve(const std::vector<int>& loop) const;
   bool missesANearerCurve(const std::vector<int>& loop) const;
@@ -350,7 +349,8 @@ bool LoopSearch::missesANearerCurve(const std::vector<int>& loop) const {
 }
 
 // Two faces that share a sharp corner lie side by side if their normals agree, else back to back.
-// Then they are the sides of a thin body, such as the bow of a boat, or a sheet and its outline.
+// Then they are the sides of a thin body, such as the bow of a boat, or a sheet and its outline,
+// which is divided where the sheet is, or bends with it.
 // The normals also agree where a sheet leans over its own outline, as at the rim of a trough.
 bool LoopSearch::coversAFace(const std::vector<int>& loop) const {
   int checked = -1;
@@ -358,38 +358,19 @@ bool LoopSearch::coversAFace(const std::vector<int>& loop) const {
     const int in = loop[i], out = loop[(i + 1) % loop.size()];
     const int other = m_edges[opposite(in)].loop;
     if (other == checked || !cornerIsTaken(in, out) || inLine(opposite(in), out)) continue;
-    if (!(normalOf(loop) * normalOf(m_loops[other]) > 0)) return runsRoundASheet(loop);
     if (isDivided(loop)) return true;
+    if (!(normalOf(loop) * normalOf(m_loops[other]) > 0)) return isBent(loop);
     checked = other;
   }
   return false;
 }
 
-// Whether a curve runs into the loop, nearly square to both sides where it leaves.
+// Whether a curve leaves a corner of the loop between its sides. An outline passes the ends of the
+// curves that divide its sheet.
 bool LoopSearch::isDivided(const std::vector<int>& loop) const {
-  constexpr double kSquare = 0.7;  // cosine of 45 degrees
-  const Vec normal = unit(normalOf(loop));
-  for (size_t i = 0; i < loop.size(); ++i) {
-    const int back = opposite(loop[i]), out = loop[(i + 1) % loop.size()];
-    // Short where a side stands on the loop's plane, as a stem does on a flat bottom: then it
-    // doesn't tell which way is inwards.
-    const Vec left = cross(normal, m_edges[out].direction);
-    const Vec right = cross(m_edges[back].direction, normal);
-    const auto runsInwards = [&](int edge) {
-      const Vec d = m_edges[edge].direction;
-      return d * left > kSquare && d * right > kSquare;
-    };
-    if (std::ranges::any_of(m_leaving[m_edges[out].from], runsInwards)) return true;
-  }
-  return false;
-}
-
-// An outline passes the ends of the curves that divide the sheet, or bends where the sheet does.
-bool LoopSearch::runsRoundASheet(const std::vector<int>& loop) const {
   // The way from side to side over a curve in a flat sheet is no detour. In a dome it is one of up
   // to half the angle to the nearer side, in a body of about that angle.
   constexpr double kDetour = 0.5, kRounding = 1e-6;
-  if (isBent(loop)) return true;
   const auto angle = [](const Vec& a, const Vec& b) {
     return std::atan2(cross(a, b).length(), a * b);
   };

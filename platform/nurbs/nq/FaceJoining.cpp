@@ -177,6 +177,18 @@ void adoptCurve(nq_tedge* edge, const nq_tedge* twin, bool opposite, double tol)
   nq_boxdel(edge->bnd);
 }
 
+void makeTwins(nq_tedge* edge, nq_tedge* twin, bool opposite, double tol) {
+  adoptCurve(edge, twin, opposite, tol);
+  edge->twin = twin;
+  twin->twin = edge;
+  // Samples may miss what the curve that it took over is off by.
+  edge->tol = std::max({edge->tol, twin->tol, 1.1 * nqi::edgeGap(edge)});
+}
+
+// Whether the edge's curve runs clockwise round its face, seen from the face's normal. Neighbours
+// run along their edge in opposite directions.
+bool isClockwise(const nq_tedge* edge) { return !edge->rev != !nq_face_of_te(edge)->rev; }
+
 void addOpenEdges(const nq_face* face, std::vector<nq_tedge*>& edges) {
   for (const nq_boundary* bnd : nqi::Ring(face->bnd))
     for (nq_tedge* edge : nqi::Ring(bnd->te))
@@ -223,20 +235,14 @@ void FaceJoining::joinEdges(bool withShort) {
           !nq_box_Xover(nq_box(a.c), nq_box(b.c), tol, 3) ||
           !findShared(a, b, tol, n, withShort, shared))
         continue;
-      // Neighbours run along their edge in opposite directions, seen from their normals.
       const bool opposite = shared.b[1] < shared.b[0];
-      const bool neighbour = !others[j]->rev != !nq_face_of_te(others[j])->rev;
-      const bool rev = ((own[i]->rev != 0) != opposite) == neighbour;
+      const bool rev = ((own[i]->rev != 0) != opposite) == isClockwise(others[j]);
       if (joined > 0 && rev != (face->rev != 0)) continue;
       face->rev = rev;
       if (opposite) std::swap(shared.b[0], shared.b[1]);
       nq_tedge* mine = isolate(own[i], shared.a[0], shared.a[1], own);
       nq_tedge* other = isolate(others[j], shared.b[0], shared.b[1], others);
-      adoptCurve(mine, other, opposite, tol);
-      mine->twin = other;
-      other->twin = mine;
-      // Samples may miss what the curve that it took over is off by.
-      mine->tol = std::max({mine->tol, other->tol, 1.1 * nqi::edgeGap(mine)});
+      makeTwins(mine, other, opposite, tol);
       ++joined;
       break;
     }
@@ -251,7 +257,7 @@ bool isRing(const nq_tedge* edge, double length) {
 
 // Each edge that was joined at a corner may be off by the tolerance, so the corners of all faces
 // there lie farther apart, and short pieces of one or two edges may be left around a hole that no
-// other face can come to. They go.
+// other face can come to. Two neighbours share them, and what one face has alone goes.
 void closeCorners(const nq_shell* shell, double tol) {
   constexpr double kLongest = 4;  // tolerances, for a corner with as many joined edges
   std::vector<nq_tedge*> open;
@@ -267,6 +273,11 @@ void closeCorners(const nq_shell* shell, double tol) {
       isGap = isGap && !isRing(edge, own) && nqi::length(edge->bnd->te) > int(rim.size());
     }
     if (!isGap || !(length <= kLongest * tol)) continue;
+    if (rim.size() == 2 && rim[0]->next != rim[1] && rim[1]->next != rim[0]) {
+      std::erase(open, rim[1]);
+      makeTwins(rim[0], rim[1], isClockwise(rim[0]) == isClockwise(rim[1]), tol);
+      continue;
+    }
     for (nq_tedge* edge : rim) {
       for (nq_tedge* neighbour : {edge->prev, edge->next})
         neighbour->tol = std::max(neighbour->tol, length);

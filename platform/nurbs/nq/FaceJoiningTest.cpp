@@ -159,6 +159,27 @@ TEST(FaceJoining, ASpikeAtACornerGoes) {
   EXPECT_EQ(krNQ::nq_check(shell, nullptr), 0);
 }
 
+// Two strips with a small step between them.
+TEST(FaceJoining, AShortEdgeOfTwoNeighboursIsShared) {
+  constexpr double kTolerance = 0.01;
+  const double corners[][3] = {{0, 0.05, 0}, {0.5, 0.05, 0}, {0.5, 0.055, 0}, {1, 0.055, 0}};
+  nq_face* strips[2] = {};
+  for (int i : {0, 1}) {
+    const double ends[][3] = {{1, 0.1 * i, 0}, {0, 0.1 * i, 0}};
+    Curve outline(nq_crv_line_2pt(corners[0], corners[1], 3));
+    for (int k : {1, 2}) nq_crv_app_bs(outline, nq_bs_line_2pt(corners[k], corners[k + 1], 3));
+    nq_crv_app_bs(outline, nq_bs_line_2pt(corners[3], ends[0], 3));
+    nq_crv_app_bs(outline, nq_bs_line_2pt(ends[0], ends[1], 3));
+    nq_crv_app_bs(outline, nq_bs_line_2pt(ends[1], corners[0], 3));
+    ASSERT_EQ(NQI_createPlanarTrimSurface(outline, &strips[i], 0), 0);
+  }
+  const Shell shell(nq_sh_face(strips[0]));
+  EXPECT_EQ(nq_sh_join_face_e(shell, strips[1], kTolerance, kTolerance, 0, 10), 2);
+  EXPECT_EQ(nq_n_sh_null_twin(shell, 0), 6);
+  EXPECT_EQ(krNQ::nq_check(shell, nullptr), 0);
+  for (const nq_face* strip : strips) EXPECT_EQ(nq_count(strip->bnd), 6);
+}
+
 TEST(FaceJoining, APinholeStays) {
   const double centre[3] = {0.5, 0.5, 0}, right[3] = {2, 0, 0}, behind[3] = {1, 1, 0};
   for (const int arcs : {1, 2}) {

@@ -19,9 +19,10 @@ namespace krGeom {
 // rim like a dome. Outwards, places between fins of different heights, or whose sides lean by more
 // than 18 degrees, may be enclosed twice, and count so in the volume. Edges and corners sharper
 // than 10 degrees are cut off there, and the sides beside them are too thin. Along rims that are
-// rough, as where a scan was cut, the result may cross itself: MeshRepair mends that, turned
-// outward and with checkSelfIntersection(true). Where each triangle has corners of its own, as in
-// many files, meshCompact comes before. The mesh and what was derived from it are referred to.
+// rough, as where a scan was cut, and where the part is narrower than about two layers, as in a
+// boat's bow, the result may cross itself: before it is cut, MeshRepair mends that, turned outward
+// and with checkSelfIntersection(true). Where each triangle has corners of its own, as in many
+// files, meshCompact comes before. The mesh and what was derived from it are referred to.
 //
 // A corner has one copy. Where a rounded edge ends in it, as at the feet of a duct that goes over
 // from square to round, that lies up to 1.4 distances away, and long triangles are too thick over

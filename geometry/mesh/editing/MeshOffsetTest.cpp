@@ -13,6 +13,7 @@
 
 #include "geometry/mesh/TestMeshes.h"
 #include "geometry/mesh/connectivity/MeshAdjacency.h"
+#include "geometry/mesh/connectivity/MeshCharacteristics.h"
 #include "geometry/mesh/connectivity/MeshPlaces.h"
 #include "geometry/mesh/editing/MeshConcatenate.h"
 #include "geometry/mesh/editing/MeshOffset.h"
@@ -923,6 +924,25 @@ TEST_F(MeshOffsetTest, BoresAndRoundSlotsNarrowerThanTheLayerBecomeSolid) {
         kAround * std::tan(step) * (rim * rim - hole * hole) * (height + 2 * distance);
     const std::unique_ptr<CompactMesh> copy(offset(-distance).calculate(false));
     EXPECT_NEAR(std::abs(volume(*copy)), expected, 0.01 * expected) << distance;
+  }
+}
+
+// A disc whose rim just enters a ring around it. Out of the narrow grooves between them copies lead
+// over the edges of the disc.
+TEST_F(MeshOffsetTest, LayersOverNarrowGroovesDoNotCrossThemselves) {
+  constexpr int kSides = 24;
+  std::vector<std::array<double, 2>> round;
+  for (int i = 0; i < kSides; ++i) {
+    const double angle = 2 * std::numbers::pi * i / kSides;
+    round.push_back({0.8 + 0.2 * std::cos(angle), 0.2 * std::sin(angle)});
+  }
+  CompactMesh ring = makeRing(round, 48);
+  CompactMesh disc = makeRing({{0.3, -0.08}, {0.61, -0.08}, {0.61, 0.08}, {0.3, 0.08}}, 50);
+  meshConcatenate(m_mesh, {{{}, &ring}, {{}, &disc}}, nullptr, nullptr);
+  ASSERT_TRUE(meshUniteBodies(m_mesh));
+  for (const double distance : {0.02, 0.04, 0.06}) {
+    const std::unique_ptr<CompactMesh> layer(offset(-distance).calculate(true));
+    EXPECT_TRUE(MeshCharacteristics(*layer).checkNonIntersecting(2e-5)) << distance;
   }
 }
 

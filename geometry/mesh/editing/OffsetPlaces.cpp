@@ -330,12 +330,27 @@ class PlaceFinder {
   // bore. Out of a groove it may, if it also gets there along that side and over its edge. Not for
   // ways inwards: parts of furniture overlap within one piece, and there the way goes on in the
   // next part.
-  bool passesPiece(const Vector& way) {
+  bool passesPiece(const Vector& way) const {
     const int side = findSideBetween({}, way);
     if (side < 0 || belongsBeyond(side, way)) return false;
     const Normal& normal = m_surface.normal(side);
-    const Vector along = way - normal * (way * normal);
-    return findSideBetween({}, along) >= 0 || findSideBetween(along, way) >= 0;
+    return !isFreeBy(way - normal * (way * normal), way) && !cutsOwnEdge(way);
+  }
+
+  // Whether no side of the vertex's piece lies on the straight ways to a place and on to the next.
+  bool isFreeBy(const Vector& first, const Vector& next) const {
+    return findSideBetween({}, first) < 0 && findSideBetween(first, next) < 0;
+  }
+
+  // Whether a way out of a narrow groove only cuts the edge of the side on which the vertex lies,
+  // and also gets there just above that side and over its edge.
+  bool cutsOwnEdge(const Vector& way) const {
+    constexpr double kSteepest = 0.7;  // from 45 degrees on, ways lead through thin panels
+    const auto riseOver = [&](int t) { return m_surface.normal(t) * way; };
+    const int side = *std::ranges::min_element(m_around, m_around + m_numAround, {}, riseOver);
+    const double rise = riseOver(side);
+    return rise < -kExact && rise > -kSteepest * way.length() &&
+           isFreeBy(way - m_surface.normal(side) * (rise - kExact), way);
   }
 
   // A side of the vertex's piece between two ways, -1 if there is none. They may go through other

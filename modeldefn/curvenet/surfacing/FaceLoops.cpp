@@ -106,7 +106,7 @@ class LoopSearch {
   int search(int start, int length);
   bool isKnownBackwards(const std::vector<int>& loop) const;
   bool coversAFace(const std::vector<int>& loop) const;
-  bool isDivided(const std::vector<int>& loop) const;
+  bool isDivided(const std::vector<int>& loop, double slant) const;
   bool isBent(const std::vector<int>& loop) const;
   bool coversACurve(const std::vector<int>& loop) const;
   bool missesANearerCurve(const std::vector<int>& loop) const;
@@ -350,24 +350,27 @@ bool LoopSearch::missesANearerCurve(const std::vector<int>& loop) const {
 
 // Two faces that share a sharp corner lie side by side if their normals agree, else back to back.
 // Then they are the sides of a thin body, such as the bow of a boat, or a sheet and its outline,
-// which is divided where the sheet is, or bends with it.
-// The normals also agree where a sheet leans over its own outline, as at the rim of a trough.
+// which is divided where the sheet is, or bends with it. The normals also agree where a sheet leans
+// over its own outline, as at the rim of a trough.
 bool LoopSearch::coversAFace(const std::vector<int>& loop) const {
+  // Cosines. At a bow the other side's curves may lie between a panel's sides, but not square.
+  constexpr double kSquare = 0.7, kAny = 2;
   int checked = -1;
   for (size_t i = 0; i < loop.size(); ++i) {
     const int in = loop[i], out = loop[(i + 1) % loop.size()];
     const int other = m_edges[opposite(in)].loop;
     if (other == checked || !cornerIsTaken(in, out) || inLine(opposite(in), out)) continue;
-    if (isDivided(loop)) return true;
-    if (!(normalOf(loop) * normalOf(m_loops[other]) > 0)) return isBent(loop);
+    const bool agree = normalOf(loop) * normalOf(m_loops[other]) > 0;
+    if (isDivided(loop, agree ? kSquare : kAny)) return true;
+    if (!agree) return isBent(loop);
     checked = other;
   }
   return false;
 }
 
-// Whether a curve leaves a corner of the loop between its sides. An outline passes the ends of the
-// curves that divide its sheet.
-bool LoopSearch::isDivided(const std::vector<int>& loop) const {
+// Whether a curve leaves a corner of the loop between its sides, with at most `slant` as its cosine
+// to each. An outline passes the ends of the curves that divide its sheet.
+bool LoopSearch::isDivided(const std::vector<int>& loop, double slant) const {
   // The way from side to side over a curve in a flat sheet is no detour. In a dome it is one of up
   // to half the angle to the nearer side, in a body of about that angle.
   constexpr double kDetour = 0.5, kRounding = 1e-6;
@@ -380,7 +383,7 @@ bool LoopSearch::isDivided(const std::vector<int>& loop) const {
     const auto isBetween = [&](int edge) {
       const Vec d = m_edges[edge].direction;
       const double toA = angle(a, d), toB = angle(d, b);
-      return edge != back && edge != out &&
+      return edge != back && edge != out && std::max(std::abs(d * a), std::abs(d * b)) <= slant &&
              toA + toB - angle(a, b) <= kDetour * std::min(toA, toB) + kRounding;
     };
     if (std::ranges::any_of(m_leaving[m_edges[out].from], isBetween)) return true;

@@ -225,10 +225,15 @@ bool Union::leaveThinBodies() {
 bool Union::leaveCrowdedSheets() {
   constexpr int kMostLines = 50000;
   std::vector<int> numLines(m_pieces.size());  // with other sheets
+  const auto count = [&](int t, int other) {   // a back is cut like its front
+    const int numSides = m_backs[other] >= 0 ? 2 : 1;
+    numLines[m_pieces.pieceOf(t)] += numSides;
+    if (m_backs[t] >= 0) numLines[m_pieces.pieceOf(m_backs[t])] += numSides;
+  };
   for (const CrossingLines::Line& line : m_lines->lines()) {
     const auto [t, u] = line.triangles;
     if (isBody(t) || isBody(u)) continue;
-    ++numLines[m_pieces.pieceOf(t)], ++numLines[m_pieces.pieceOf(u)];
+    count(t, u), count(u, t);
   }
   return leaveCrowded(numLines, 2 * kMostLines);
 }

@@ -830,15 +830,22 @@ TEST(MeshUnite, SheetsThatOnlyMeetAreNotCut) {
   EXPECT_EQ(mesh.getNumTriangles(), 8);
 }
 
+// Of those with two sides fewer are enough.
 TEST(MeshUnite, SheetsOfWhichHundredsCrossStayAsTheyAre) {
-  std::vector<Line> lines;
-  for (int i = 0; i < 260; ++i) {
-    const float x = std::cos(0.01f * i), y = std::sin(0.01f * i);
-    lines.push_back({{-x, 0.1f * x - y}, {x, y}});
+  for (const auto& [numSheets, numSides] : {std::pair(260, 1), {140, 2}}) {
+    std::vector<Line> lines;
+    for (int i = 0; i < numSheets; ++i) {
+      const float x = std::cos(0.01f * i), y = std::sin(0.01f * i);
+      lines.push_back({{-x, 0.1f * x - y}, {x, y}});
+    }
+    CompactMesh mesh = makeStrips(lines);
+    for (int t = 0; numSides == 2 && t < 2 * numSheets; ++t) {
+      const MeshTriangle c = mesh.getTriangles()[t];
+      addTriangles(mesh, {{{c[1], c[0], c[2]}}});
+    }
+    EXPECT_FALSE(numSides == 1 ? repairAll(mesh) : meshUniteBodies(mesh));
+    EXPECT_EQ(mesh.getNumTriangles(), 2 * numSheets * numSides);
   }
-  CompactMesh mesh = makeStrips(lines);
-  EXPECT_FALSE(repairAll(mesh));
-  EXPECT_EQ(mesh.getNumTriangles(), 520);
 }
 
 // They stand in three directions, a little tilted.

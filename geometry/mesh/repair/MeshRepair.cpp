@@ -168,7 +168,7 @@ bool MeshRepair::joinCorners() {
 void MeshRepair::unite() {
   const bool isToStayClosed = meshIsClosed(*m_mesh, MeshSeams::kSeams);
   m_triedUniting = true;
-  m_triedOrientation = false;
+  m_triedOrientation = m_triedJoining = false;
   m_wasClosed = m_wasClosed || isToStayClosed;
   if (!meshUniteFoundBodies(*m_mesh)) m_hasLostParts = true;
   if (!isToStayClosed || meshIsClosed(*m_mesh, MeshSeams::kSeams)) return;
@@ -250,7 +250,6 @@ bool MeshRepair::repairOnce() {
 bool MeshRepair::touchAfterUniting() {
   m_triedUniting = false;
   m_triedUniting = !hasTouchingBodies();
-  m_triedJoining = false;
   return !m_triedUniting;
 }
 

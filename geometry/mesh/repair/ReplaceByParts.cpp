@@ -269,7 +269,11 @@ std::vector<Replacement::Twins> Replacement::findTwins() const {
         single.erase(other);
       }
     }
-    pairRest(single, twins);
+    const auto fronts = std::ranges::stable_partition(single, [this](int side) {
+      return m_backs[m_parts[side / 3].triangle] < 0;  // else their neighbours are leaves, too
+    });
+    pairRest({fronts.begin(), fronts.end()}, twins);
+    pairRest({single.begin(), fronts.begin()}, twins);
   }
   return twins;
 }

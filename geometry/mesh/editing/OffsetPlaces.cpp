@@ -411,10 +411,10 @@ class PlaceFinder {
   // Whether a triangle around the vertex leads far from it, and nothing beyond a wall faces it:
   // then it needs the distance along all of its length.
   bool staysStraight(int i) const {
-    constexpr double kFacing = -0.5;
+    constexpr double kBeyondWall = -0.5;
     if (i >= m_numOwn || reachOf(m_triangles[i]) < kLeadsFar) return false;
     return std::none_of(m_triangles.begin() + m_numOwn, m_triangles.end(), [&](int t) {
-      return m_surface.normal(t) * m_surface.normal(m_triangles[i]) < kFacing;
+      return m_surface.normal(t) * m_surface.normal(m_triangles[i]) < kBeyondWall;
     });
   }
 

@@ -21,14 +21,12 @@
 #include "geometry/mesh/measuring/SolidAngle.h"
 #include "geometry/mesh/repair/CrossingLines.h"
 #include "geometry/mesh/repair/GrownPieces.h"
-#include "geometry/mesh/repair/MeshCompact.h"
 #include "geometry/mesh/repair/MeshDuplicates.h"
 #include "geometry/mesh/repair/MeshPieces.h"
 #include "geometry/mesh/repair/MeshTwists.h"
 #include "geometry/mesh/repair/MeshWalls.h"
 #include "krLinear/Range.h"
 #include "krLinear/operations.h"
-#include "krUtil/Progress.h"
 
 namespace krGeom {
 namespace {

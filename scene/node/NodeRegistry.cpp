@@ -37,6 +37,19 @@ std::optional<NumberedId> splitOffCopyNumber(const Id& id) {
 
 }  // namespace
 
+unsigned NodeRegistry::HashText::operator()(const IString* id) const {
+  krString::View<char16_t> text = *id;
+  unsigned number = 0;
+  if (text.ends_with(u']')) {
+    text.remove_suffix(1);
+    for (unsigned unit = 1; !text.empty() && krString::isDigit(text.back()); unit *= 10) {
+      number += unit * (text.back() - u'0');
+      text.remove_suffix(1);
+    }
+  }
+  return krString::hashfunction(text) + number;
+}
+
 NodeRegistry& NodeRegistry::instance() {
   static NodeRegistry& registry = *new NodeRegistry;
   return registry;

@@ -73,18 +73,24 @@ int initSymmetric(const RollingInput& in, zs_msf_header** address) {
   return header->cenRail || buildRail(header, in.sides[0]) ? existed : -1;
 }
 
-}  // namespace
-
-int symmetricFillet(const RollingInput& in, zs_msf_header** address) {
+// All stages after the set-up, which tells how it went as initSymmetric does.
+template <class SetUp>
+int runAll(SetUp setUp, zs_msf_header** address) {
   zs_msf_check_abort_set_false();
   const int endsBefore = address && *address ? (*address)->extended_ends : kNoEnd;
-  if (initSymmetric(in, address) < 0 || zs_msf_check_abort()) {
+  if (setUp() < 0 || zs_msf_check_abort()) {
     zs_msf_header_dbl(address);
     return zs_msf_check_abort() ? kAborted : -1;
   }
   return runStages(
       *address,
       {.railsCross = -5, .endsBefore = endsBefore, .extension = extensionToClip(*address, 0)});
+}
+
+}  // namespace
+
+int symmetricFillet(const RollingInput& in, zs_msf_header** address) {
+  return runAll([&] { return initSymmetric(in, address); }, address);
 }
 
 }  // namespace msf
@@ -102,17 +108,13 @@ int zs_msf_symm_rail(int count0, nq_ob* const* srfs0, const int* flips0, int cou
                      int splitSide, double splitDist, int passMax, int uMax, int uDegree,
                      int joinMode, int bezSpans, int clip, const double* clipRange,
                      zs_msf_header** header) {
-  return msf::symmetricFillet(
-      {{{count0, srfs0, flips0, crvCount, idx, crvs}, {count1, srfs1, flips1}},
-       rebuild,
-       distTol,
-       angleTol,
-       {},
-       {xsectType, centralK, xsectMode},
-       {splitMode, splitSide, splitDist, passMax, uMax, uDegree, joinMode, bezSpans},
-       clip,
-       clipRange},
-      header);
+  const auto setUp = [&] {
+    return zs_msf_init_symm_rail(count0, srfs0, flips0, count1, srfs1, flips1, crvCount, idx, crvs,
+                                 rebuild, distTol, angleTol, xsectType, centralK, xsectMode,
+                                 splitMode, splitSide, splitDist, passMax, uMax, uDegree, joinMode,
+                                 bezSpans, clip, clipRange, header);
+  };
+  return msf::runAll(setUp, header);
 }
 
 int zs_msf_init_symm_rail(int count0, nq_ob* const* srfs0, const int* flips0, int count1,

@@ -83,7 +83,7 @@ krLinear::Range1d wayAcross(const nq_face* face, const Point2& uv, int dir) {
 // all normals along a line may meet an edge or a tip. None starts in the middle, where a corner may
 // run through the face.
 std::optional<Line> rayFromFace(const Target& target, int place, const Margins& margins) {
-  constexpr double kShareSteps[] = {0.7549, 0.5698};  // of two that never fall into step
+  constexpr double kShareSteps[] = {0.7549, 0.5698};  // they spread evenly over a square
   constexpr double kRim = 0.1;                        // a share of the way that is left out
   constexpr double kLean = 0.1, kGoldenAngle = 2.4;
   const nq_face* face = target.kernelFace();
@@ -279,7 +279,9 @@ bool isCavity(const Sheet& sheet, Faces& all) {
 
 // Whether the first face looks inwards.
 bool looksInwards(const Sheet& sheet, Faces& all) {
-  if (isClosed(sheet)) return (volumeSign(sheet) < 0) != isCavity(sheet, all);
+  // The two sides of a card lie on each other: they enclose only rounding, and rays are in doubt.
+  const bool isCard = sheet.size() == 2 && !all.endsOfRays(*sheet[0], 0, 0);
+  if (!isCard && isClosed(sheet)) return (volumeSign(sheet) < 0) != isCavity(sheet, all);
   int votes = 0, senses = 0;
   for (size_t i = 0; i < sheet.size(); i += stepOver(sheet))
     if (const auto ends = all.endsOfRays(*sheet[i], 0, 0))

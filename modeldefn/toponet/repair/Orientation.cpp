@@ -39,9 +39,9 @@ struct Margins {
   double edge;   // so near an edge, faces may overlap or leave a gap
 };
 
-// Whether the face lies to the left of all its loops. A hole that a host has wound the other way
-// makes no difference to the mesh, but its edges don't tell how the neighbours look.
-bool isWellWound(const nq_face* face) {
+// A hole that a host has wound the wrong way makes no difference to the mesh, but its edges don't
+// tell how the neighbours look.
+bool liesLeftOfLoops(const nq_face* face) {
   if (!face) return false;
   for (const nq_boundary* loop : nqi::Ring(face->bnd))
     if (nq_get_bnd_dir(loop) == (loop->hole ? 1 : -1)) return false;
@@ -49,14 +49,14 @@ bool isWellWound(const nq_face* face) {
 }
 
 struct Target {
-  explicit Target(Face face) : face(face), region(face), isWound(isWellWound(kernelFace())) {}
+  explicit Target(Face face) : face(face), region(face), isWound(liesLeftOfLoops(kernelFace())) {}
   Target(const Target&) = delete;
   ~Target() { nq_spa_tr_del(tree); }
   const nq_face* kernelFace() const { return region.kernelFace(); }  // null without a surface
 
   Face face;
   FaceRegion region;
-  bool isWound;  // well
+  bool isWound;  // so that its edges tell how it looks
   nq_spa_tr* tree = nullptr;
   int sheet = 0;  // its number; 0 while it isn't known
   int sense = 1;  // -1 when it looks the other way than the first of its sheet
@@ -264,24 +264,25 @@ int volumeSign(const Sheet& sheet) {
 // Of very large sheets, about a thousand faces cast rays.
 size_t stepOver(const Sheet& sheet) { return 1 + sheet.size() / 1000; }
 
-// Whether all of it lies inside others.
-bool isCavity(const Sheet& sheet, Faces& all) {
+// Whether all of it lies inside others. Nothing where others lie on all of it, as a filling does.
+std::optional<bool> isCavity(const Sheet& sheet, Faces& all) {
   constexpr size_t kLeastPlaces = 24;
-  bool endsInside = false;
+  std::optional<bool> isInside;
   for (size_t i = 0; i < std::max(sheet.size(), kLeastPlaces); i += stepOver(sheet)) {
     const Target& target = *sheet[i % sheet.size()];
     const auto ends = all.endsOfRays(target, int(i / sheet.size()), target.sheet);
     if (ends && !(ends->ahead && ends->behind)) return false;
-    endsInside = endsInside || ends;
+    if (ends) isInside = true;
   }
-  return endsInside;
+  return isInside;
 }
 
 // Whether the first face looks inwards.
 bool looksInwards(const Sheet& sheet, Faces& all) {
   // The two sides of a card lie on each other: they enclose only rounding, and rays are in doubt.
   const bool isCard = sheet.size() == 2 && !all.endsOfRays(*sheet[0], 0, 0);
-  if (!isCard && isClosed(sheet)) return (volumeSign(sheet) < 0) != isCavity(sheet, all);
+  if (!isCard && isClosed(sheet))
+    if (const auto isInside = isCavity(sheet, all)) return (volumeSign(sheet) < 0) != *isInside;
   int votes = 0, senses = 0;
   for (size_t i = 0; i < sheet.size(); i += stepOver(sheet))
     if (const auto ends = all.endsOfRays(*sheet[i], 0, 0))

@@ -16,6 +16,9 @@ namespace krModeling::CNetTopo {
 // To keep one side of a solid, delete the faces on the other with a Deleter. The edges in the plane
 // then have one coedge; poles have one too, but no curve. Each outline gets a face, with a loop for
 // each hole, and that its surface by setPlanarCapSurface. Then call orientOutwards.
+//
+// Holes have to run against their outline, else the mesh is right and the volume is not. A loop of
+// one closed edge runs with the edge's curve if it is given Edge::reversed().
 class IntersectSurface {
  public:
   IntersectSurface(Topology& topology, const Tolerances& tolerances)

@@ -1,11 +1,16 @@
-// Ray parity. Each ray is tested against the boxes of all faces, which lie in one array, and only
-// then against surfaces, whose search trees are kept. A ray that grazes a face or comes near an
-// edge may count a crossing twice or not at all, so another is tried.
+// Faces that hang together look the same way. If they close a body, its volume tells which way, and
+// holds even where walls run through each other, as those swept round a tight bend do. For all else
+// it takes rays, which end inside when they cross an odd number of faces.
+//
+// Each ray is tested against the boxes of all faces, which lie in one array, and only then against
+// surfaces, whose search trees are kept. A ray that grazes a face or comes near an edge may count a
+// crossing twice or not at all, so another is tried.
 #include "modeldefn/toponet/repair/Orientation.h"
 
 #include <memory>
 #include <optional>
 
+#include "kr/map.h"
 #include "krLinear/operations.h"
 #include "modeldefn/nqvalues/UsualTolerance.h"
 #include "modeldefn/toponet/convert/FaceRegion.h"
@@ -13,7 +18,9 @@
 #include "modeldefn/toponet/repair/FaceEdits.h"
 #include "nq/Ring.h"
 #include "nq/nq_intersect.h"
+#include "nq/nq_surface.h"
 #include "nq/nq_topo.h"
+#include "nqInternal/faces/AreaAndVolume.h"
 
 namespace krModeling::CNetTopo {
 namespace {
@@ -32,48 +39,69 @@ struct Margins {
   double edge;   // so near an edge, faces may overlap or leave a gap
 };
 
+// A hole that a host has wound the wrong way makes no difference to the mesh, but its edges don't
+// tell how the neighbours look.
+bool liesLeftOfLoops(const nq_face* face) {
+  if (!face) return false;
+  for (const nq_boundary* loop : nqi::Ring(face->bnd))
+    if (nq_get_bnd_dir(loop) == (loop->hole ? 1 : -1)) return false;
+  return true;
+}
+
 struct Target {
-  explicit Target(Face face) : face(face), region(face) {}
+  explicit Target(Face face) : face(face), region(face), isWound(liesLeftOfLoops(kernelFace())) {}
   Target(const Target&) = delete;
   ~Target() { nq_spa_tr_del(tree); }
+  const nq_face* kernelFace() const { return region.kernelFace(); }  // null without a surface
 
   Face face;
   FaceRegion region;
+  bool isWound;  // so that its edges tell how it looks
   nq_spa_tr* tree = nullptr;
+  int sheet = 0;  // its number; 0 while it isn't known
+  int sense = 1;  // -1 when it looks the other way than the first of its sheet
 };
+// Faces that hang together by edges that no other face has.
+using Sheet = std::vector<Target*>;
 
-// Where the line of the point's u leaves the face above it.
-double endOfWidth(const nq_face* face, const Point2& uv) {
+// The way through the face that holds the point, along u (dir 0) or v.
+krLinear::Range1d wayAcross(const nq_face* face, const Point2& uv, int dir) {
   int n = 0;
   double* crossings = nullptr;
-  nq_x_bnd_rayu(uv.x, face, 0, &n, &crossings);
-  const double* next = std::upper_bound(crossings, crossings + n, uv.y);
-  krLinear::Range1d u, v;
-  krNQ::domain(face->srf, u, v);
-  const double end = next == crossings + n ? v.max : *next;
+  (dir == 0 ? nq_x_bnd_rayv : nq_x_bnd_rayu)(uv[1 - dir], face, 0, &n, &crossings);
+  krLinear::Range1d domain[2];
+  krNQ::domain(face->srf, domain[0], domain[1]);
+  krLinear::Range1d way = domain[dir];
+  const double* const next = std::upper_bound(crossings, crossings + n, uv[dir]);
+  if (next != crossings) way.min = next[-1];
+  if (next != crossings + n) way.max = *next;
   nq_dal_dbl(&crossings, n);
-  return end;
+  return way;
 }
 
-// The rays of one face start at different places and lean a little, since in a symmetric part all
-// normals along a line may meet an edge or a tip. None starts in the middle, where a corner may run
-// through the face.
-std::optional<Line> rayFromFace(const Target& target, int attempt, const Margins& margins) {
-  constexpr double kFirstStep = 0.1, kStepGrowth = 0.037;  // between the lines that are searched
+// The rays of one face start at places all over it, and lean a little, since in a symmetric part
+// all normals along a line may meet an edge or a tip. None starts in the middle, where a corner may
+// run through the face.
+std::optional<Line> rayFromFace(const Target& target, int place, const Margins& margins) {
+  constexpr double kShareSteps[] = {0.7549, 0.5698};  // they spread evenly over a square
+  constexpr double kRim = 0.1;                        // a share of the way that is left out
   constexpr double kLean = 0.1, kGoldenAngle = 2.4;
-  constexpr double kShareStep = 0.31, kMostShare = 0.8;  // of the way from the middle to the end
-  const nq_face* face = target.region.kernelFace();
+  const nq_face* face = target.kernelFace();
   Point2 uv;
   int error = 0;
-  if (!nq_uv_f_act(face, kFirstStep + kStepGrowth * attempt, &uv.x, &error)) return {};
-  uv.y = std::lerp(uv.y, endOfWidth(face, uv), std::fmod((attempt + 1) * kShareStep, kMostShare));
+  if (!nq_uv_f_act(face, 0, &uv.x, &error)) return {};
+  for (int dir : {1, 0}) {
+    const krLinear::Range1d way = wayAcross(face, uv, dir);
+    const double share = std::fmod((place + 1) * kShareSteps[dir], 1);
+    uv[dir] = std::lerp(way.min, way.max, std::lerp(kRim, 1 - kRim, share));
+  }
   // The normal of a face without width is only rounding.
   if (target.region.locateOnKernelFace(uv, margins.start) != Place::kInside) return {};
   Point start;
   Normal normal;
   krNQ::evaluate(face, uv, start, normal);
   if (!normal.isValid()) return {};
-  const Vector aside = rotate(Normal(normal.orthogonalVector()), normal, kGoldenAngle * attempt);
+  const Vector aside = rotate(Normal(normal.orthogonalVector()), normal, kGoldenAngle * place);
   return Line(start, normal + aside * kLean);
 }
 
@@ -82,7 +110,7 @@ std::optional<Line> rayFromFace(const Target& target, int attempt, const Margins
 std::optional<int> rayFaceIntersection(const Line& ray, Target& target, bool startsHere,
                                        const Margins& margins) {
   constexpr double kGrazing = 1e-3;  // cosine between ray and normal
-  const nq_face* face = target.region.kernelFace();
+  const nq_face* face = target.kernelFace();
   nq_csx* hits = nullptr;
   if (nq_x_ray_srf_eps(coordinates(ray.origin), coordinates(ray.direction), face->srf, 0,
                        margins.start, &target.tree, nullptr, &hits) != 0)
@@ -105,90 +133,173 @@ std::optional<int> rayFaceIntersection(const Line& ray, Target& target, bool sta
   return isClear ? std::optional(count) : std::nullopt;
 }
 
-bool meetsBox(const Point& origin, const Vector& inverseDirection, const nq_mmbox& box,
-              double margin) {
-  double enter = 0, leave = HUGE_VAL;
+// Where the line passes through the box; empty if it doesn't.
+krLinear::Range1d wayThrough(const nq_mmbox& box, const Point& origin,
+                             const Vector& inverseDirection, double margin) {
+  krLinear::Range1d way(-HUGE_VAL, HUGE_VAL);
   for (int k = 0; k < 3; ++k) {
     const double a = (box.min[k] - margin - origin[k]) * inverseDirection[k];
     const double b = (box.max[k] + margin - origin[k]) * inverseDirection[k];
-    enter = std::max(enter, std::min(a, b));
-    leave = std::min(leave, std::max(a, b));
+    way = {std::max(way.min, std::min(a, b)), std::min(way.max, std::max(a, b))};
   }
-  return enter <= leave;
+  return way;
 }
 
-class RayCounter {
+// All faces that have a surface.
+class Faces {
  public:
-  explicit RayCounter(const Topology& topology) {
+  explicit Faces(const Topology& topology) {
     krLinear::Range3d all;
     for (Face face = topology.firstFace(); face; face = topology.next(face)) {
       auto target = std::make_unique<Target>(face);
-      const nq_face* converted = target->region.kernelFace();
+      const nq_face* converted = target->kernelFace();
       const nq_mmbox* box = converted ? nq_box(converted->srf) : nullptr;
       if (!box) continue;
       m_boxes.push_back(*box);
+      m_targetOf[face] = target.get();
       m_targets.push_back(std::move(target));
       all.unite({Point(box->min), Point(box->max)});
     }
     m_margins = Margins(distance(all.min, all.max));
   }
 
-  // Faces that face inwards, and those that are in doubt, since no ray from them gives a clear
-  // count.
-  struct Suspects {
-    kr::vector<Face> inwards, inDoubt;
+  std::vector<Sheet> findSheets() {
+    std::vector<Sheet> sheets;
+    for (const auto& target : m_targets)
+      if (!target->sheet) sheets.push_back(sheetFrom(*target, int(sheets.size()) + 1));
+    return sheets;
+  }
+
+  // Whether rays from the face end inside, along its normal and against it. Nothing if none gives a
+  // clear count. The faces of the sheet `passed` don't count.
+  struct Ends {
+    bool ahead, behind;
   };
-  Suspects findSuspects() {
-    Suspects faces;
-    for (const auto& target : m_targets) {
-      std::optional<int> count;
-      for (int attempt = 0; attempt < kAttempts && !count; ++attempt)
-        if (const std::optional<Line> ray = rayFromFace(*target, attempt, m_margins))
-          count = crossingsOf(*ray, *target);
-      if (!count)
-        faces.inDoubt.append(target->face);
-      else if (*count % 2)
-        faces.inwards.append(target->face);
-    }
-    return faces;
+  std::optional<Ends> endsOfRays(const Target& target, int place, int passed) {
+    for (int attempt = 0; attempt < kAttempts; ++attempt)
+      if (const auto ray = rayFromFace(target, place * kAttempts + attempt, m_margins))
+        if (const auto ends = endsOf(*ray, target, passed)) return ends;
+    return {};
   }
 
  private:
-  std::optional<int> crossingsOf(const Line& ray, const Target& start) {
-    const Vector inverse(1 / ray.direction.x, 1 / ray.direction.y, 1 / ray.direction.z);
-    int total = 0;
+  // Faces that look the same way run along their common edges in opposite directions.
+  Sheet sheetFrom(Target& first, int number) const {
+    Sheet sheet{&first};
+    first.sheet = number;
+    if (!first.isWound) return sheet;
+    for (size_t i = 0; i < sheet.size(); ++i)
+      for (Coedge own : coedgesOf(sheet[i]->face)) {
+        if (own.edge().numCoedges() != 2) continue;
+        for (Coedge other : coedgesOf(own.edge())) {
+          const auto found = m_targetOf.find(faceOf(other));
+          if (found == m_targetOf.end()) continue;
+          Target& next = *found.value();
+          if (next.sheet || !next.isWound) continue;
+          next.sheet = number;
+          next.sense = own.reversed() == other.reversed() ? -sheet[i]->sense : sheet[i]->sense;
+          sheet.push_back(&next);
+        }
+      }
+    return sheet;
+  }
+
+  std::optional<Ends> endsOf(const Line& ahead, const Target& start, int passed) {
+    const Line behind(ahead.origin, -ahead.direction);
+    const Vector inverse(1 / ahead.direction.x, 1 / ahead.direction.y, 1 / ahead.direction.z);
+    int crossings[2] = {};
     for (size_t i = 0; i < m_boxes.size(); ++i) {
-      if (!meetsBox(ray.origin, inverse, m_boxes[i], m_margins.edge)) continue;
-      const std::optional<int> count =
-          rayFaceIntersection(ray, *m_targets[i], m_targets[i].get() == &start, m_margins);
-      if (!count) return {};
-      total += *count;
+      const auto way = wayThrough(m_boxes[i], ahead.origin, inverse, m_margins.edge);
+      Target& target = *m_targets[i];
+      if (!(way.min <= way.max) || target.sheet == passed) continue;
+      for (const bool isAhead : {true, false}) {
+        if (isAhead ? way.max < 0 : way.min > 0) continue;
+        const std::optional<int> count =
+            rayFaceIntersection(isAhead ? ahead : behind, target, &target == &start, m_margins);
+        if (!count) return {};
+        crossings[isAhead] += *count;
+      }
     }
-    return total;
+    return Ends{crossings[true] % 2 == 1, crossings[false] % 2 == 1};
   }
 
   std::vector<std::unique_ptr<Target>> m_targets;
   std::vector<nq_mmbox> m_boxes;
+  kr::map<Face, Target*> m_targetOf;
   Margins m_margins;
 };
 
-// Faces that look the same way run along their common edges in opposite directions.
-bool contradictsNeighbours(Face face) {
-  int votes = 0;
-  for (Coedge own : coedgesOf(face))
-    for (Coedge other : coedgesOf(own.edge()))
-      if (faceOf(other) && faceOf(other) != face)
-        votes += own.reversed() == other.reversed() ? 1 : -1;
-  return votes > 0;
+// Whether two opposite sides of a whole surface are one, or points, and the other two as well.
+bool isClosed(const nq_surface* surface) {
+  const auto arePoles = [&](int edge) {
+    return nq_q_srf_sing(surface, edge) && nq_q_srf_sing(surface, edge + 2);
+  };
+  return (nq_q_srf_clsd_u(surface) || arePoles(1)) && (nq_q_srf_clsd_v(surface) || arePoles(0));
+}
+
+// Along each edge of a closed sheet its sides cancel. A pole has no curve, and a single side.
+bool isClosed(const Sheet& sheet) {
+  kr::map<Edge, int> sides;
+  for (const Target* target : sheet) {
+    if (!target->face.firstLoop() && !isClosed(target->kernelFace()->srf)) return false;
+    for (Coedge coedge : coedgesOf(target->face))
+      if (coedge.edge().curve())
+        sides[coedge.edge()] += coedge.reversed() ? -target->sense : target->sense;
+  }
+  return std::ranges::all_of(sides, [](const auto& side) { return side.second == 0; });
+}
+
+// 1 when the first face looks out of what a closed sheet encloses, -1 when it looks inside.
+int volumeSign(const Sheet& sheet) {
+  const krNQ::NQSharedHandle<nq_shell> shell = nq_bld_sh(nullptr, nullptr, nullptr, 0, nullptr);
+  for (const Target* target : sheet) {
+    nq_face* face = nq_copy(target->kernelFace());
+    face->sh = shell.get();
+    face->rev = face->rev != (target->sense < 0);
+    nqi::append(shell->face, face);
+  }
+  return nqi::volumeSign(shell.get());
+}
+
+// Of very large sheets, about a thousand faces cast rays.
+size_t stepOver(const Sheet& sheet) { return 1 + sheet.size() / 1000; }
+
+// Whether all of it lies inside others. Nothing where others lie on all of it, as a filling does.
+std::optional<bool> isCavity(const Sheet& sheet, Faces& all) {
+  constexpr size_t kLeastPlaces = 24;
+  std::optional<bool> isInside;
+  for (size_t i = 0; i < std::max(sheet.size(), kLeastPlaces); i += stepOver(sheet)) {
+    const Target& target = *sheet[i % sheet.size()];
+    const auto ends = all.endsOfRays(target, int(i / sheet.size()), target.sheet);
+    if (ends && !(ends->ahead && ends->behind)) return false;
+    if (ends) isInside = true;
+  }
+  return isInside;
+}
+
+// Whether the first face looks inwards.
+bool looksInwards(const Sheet& sheet, Faces& all) {
+  // The two sides of a card lie on each other: they enclose only rounding, and rays are in doubt.
+  const bool isCard = sheet.size() == 2 && !all.endsOfRays(*sheet[0], 0, 0);
+  if (!isCard && isClosed(sheet))
+    if (const auto isInside = isCavity(sheet, all)) return (volumeSign(sheet) < 0) != *isInside;
+  int votes = 0, senses = 0;
+  for (size_t i = 0; i < sheet.size(); i += stepOver(sheet))
+    if (const auto ends = all.endsOfRays(*sheet[i], 0, 0))
+      votes += sheet[i]->sense * (ends->behind - ends->ahead);
+  for (const Target* target : sheet) senses += target->sense;
+  return (votes ? votes : senses) < 0;
 }
 
 }  // namespace
 
 void orientOutwards(Topology& topology) {
-  const RayCounter::Suspects faces = RayCounter(topology).findSuspects();
-  for (Face face : faces.inwards) reverseFace(topology, face);
-  for (Face face : faces.inDoubt)
-    if (contradictsNeighbours(face)) reverseFace(topology, face);
+  Faces all(topology);
+  for (const Sheet& sheet : all.findSheets()) {
+    const int inwards = looksInwards(sheet, all) ? 1 : -1;
+    for (const Target* target : sheet)
+      if (target->sense == inwards) reverseFace(topology, target->face);
+  }
 }
 
 }  // namespace krModeling::CNetTopo

@@ -4,9 +4,10 @@
 
 namespace krModeling::CNetTopo {
 
-// Reverses each face from which a ray along the normal crosses an odd number of faces: the normals
-// of closed shells then point out of the material. Where no ray gives a clear count, as from a face
-// without area, the face follows its neighbours. Without a surface it stays as it is.
+// Reverses faces until their normals point out of the material. Neighbours whose edge no third face
+// has come to look the same way: where there is no inside, as on a flat sheet, the way of the most.
+// A closed body that lies within another one is a cavity in it. Without a surface a face stays as
+// it is.
 void orientOutwards(Topology& topology);
 
 }  // namespace krModeling::CNetTopo

@@ -104,6 +104,12 @@ TEST(Manifold, CleansACopyOfWingsAndInnerWalls) {
   EXPECT_EQ(describe(*t), before);
 }
 
+void reverseEverySecondFace(Topology& t) {
+  bool turn = false;
+  for (Face face = t.firstFace(); face; face = t.next(face))
+    if ((turn = !turn)) reverseFace(t, face);
+}
+
 TEST(Orientation, NormalsComeToPointOutOfTheMaterial) {
   const Vector axis(1, 2, 2);
   const auto hollow = built(Cube(tolerances(), Point::origin));
@@ -140,6 +146,8 @@ TEST(Orientation, NormalsComeToPointOutOfTheMaterial) {
   const auto stack = built(Cube(tolerances(), Point::origin));
   Box(stack.get(), tolerances(), {-0.5, -0.5, 0.5}, Normal::xAxis, Normal::yAxis, 1, 1, 1)
       .createAll();
+  const auto sunk = built(Cube(tolerances(), Point::origin));
+  Sphere(sunk.get(), tolerances(), {0, 0, 1}, {0, 0, 0.5}, axis, false).createAll();
   const struct {
     const char* name;
     kr::Reference<Topology> topology;
@@ -159,16 +167,48 @@ TEST(Orientation, NormalsComeToPointOutOfTheMaterial) {
       {"blade with a sliver on its edge", blade, 142.35, 50.00},
       {"cubes that touch", stack, 12, 2},
       {"thick tent, open in front", tent, 282.54, 118.20},
+      {"ball half sunk in a cube", sunk, 6 + kPi, 1 + kPi / 6},
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(c.name);
     Topology& t = *c.topology;
     EXPECT_TRUE(enclosesSolid(*kr::Reference<Topology>(t.clone()), c.area, c.volume));
-    bool turn = false;
-    for (Face face = t.firstFace(); face; face = t.next(face))
-      if ((turn = !turn)) reverseFace(t, face);
+    reverseEverySecondFace(t);
     EXPECT_TRUE(enclosesSolid(t, c.area, c.volume));
   }
+}
+
+TEST(Orientation, HoldsForTraysCardsAndHolesThatAreWoundLikeTheirOutline) {
+  for (int lid = 0; lid < 6; ++lid) {
+    const auto tray = built(Cube(tolerances(), Point::origin));
+    Face face = tray->firstFace();
+    for (int i = 0; i < lid; ++i) face = tray->next(face);
+    tray->deleteFace(face);
+    reverseEverySecondFace(*tray);
+    orientOutwards(*tray);
+    for (face = tray->firstFace(); face; face = tray->next(face)) {
+      Point middle;
+      Normal normal;
+      face.evaluate(face.paramBBox().mid(), middle, normal);
+      EXPECT_GT(middle.asVector() * normal, 0) << "without face " << lid;
+    }
+  }
+  Topology card;
+  const std::vector<Vertex> corners =
+      addVertices(card, {{0.1, 0.2, 0.3}, {4, 0, 1}, {4.2, 4, 1.7}, {0, 4, 1}});
+  setBoundarySurface(card, addLoop(card, card.allocFace(nullptr), corners).face());
+  setBoundarySurface(
+      card, addLoop(card, card.allocFace(nullptr), {corners.rbegin(), corners.rend()}).face());
+  const std::string before = describe(card);
+  orientOutwards(card);
+  EXPECT_EQ(describe(card), before);
+  Topology washer;
+  addPlate(washer, {{0, 0, 0}, {4, 0, 0}, {4, 4, 0}, {0, 4, 0}},
+           {{{1, 1, 0}, {3, 1, 0}, {3, 3, 0}, {1, 3, 0}}});
+  Expansion all(allFaces(washer));
+  extrude(washer, all, {0, 0, 1}, tolerances());
+  orientOutwards(washer);
+  EXPECT_TRUE(isSolid(washer, 24 + 24, 12));
 }
 
 }  // namespace

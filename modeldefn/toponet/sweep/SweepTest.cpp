@@ -121,6 +121,9 @@ TEST(SweepFace, KeepsTheProfileThroughBendsAndCorners) {
   };
   const SplineRef corner = compactSpline(
       kernelCurve({lineCurve({}, {0, 0, 100}), lineCurve({0, 0, 100}, {100, 0, 100})}).get());
+  const Point turn(0, 0, 20);
+  const SplineRef frameCorner = compactSpline(
+      kernelCurve({lineCurve({}, turn), lineCurve(turn, {10 * std::sqrt(3), 0, 10})}).get());
   const struct {
     const char* name;
     Face (*addProfile)(Topology&);
@@ -154,6 +157,14 @@ TEST(SweepFace, KeepsTheProfileThroughBendsAndCorners) {
        },
        corner, 6, 50 * 190},
       {"frame", [](Topology& t) { return addFrame(t); }, bend(10, 1), 10, 12 * 12},
+      {"post round the mitred corner of a triangular frame",
+       [](Topology& t) {
+         std::vector<Point> corners;
+         for (int i = 0; i < 6; ++i)
+           corners.emplace_back(2 - 2 * std::cos(kPi / 3 * i), -2 * std::sin(kPi / 3 * i), 0);
+         return addPlate(t, corners);
+       },
+       frameCorner, 8, 6 * std::sqrt(3) * (40 - 4 * std::sqrt(3))},
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(c.name);

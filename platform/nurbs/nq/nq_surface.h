@@ -159,7 +159,7 @@ void nq_db_srfs(nq_srfs* member);
 
 // ---- Questions
 
-int nq_dom_def_srf(const nq_surface* s, double* d);
+int nq_dom_def_srf(const nq_surface* s, double* d);  // (umin, vmin, umax, vmax)
 int nq_mlt_kn_srf(const nq_snd* node, int dir);
 int nq_n_spu_in_srf(const nq_surface* s);
 int nq_q_srf_mek_u(const nq_surface* s);  // 1 when both ends are clamped

@@ -80,8 +80,9 @@ krLinear::Range1d wayAcross(const nq_face* face, const Point2& uv, int dir) {
 }
 
 // The rays of one face start at places all over it, and lean a little, since in a symmetric part
-// all normals along a line may meet an edge or a tip. None starts in the middle, where a corner may
-// run through the face.
+// all normals along a line may meet an edge or a tip. Later ones lean more, since all normals may
+// leave an open bowl by its opening. None starts in the middle, where a corner may run through the
+// face.
 std::optional<Line> rayFromFace(const Target& target, int place, const Margins& margins) {
   constexpr double kShareSteps[] = {0.7549, 0.5698};  // they spread evenly over a square
   constexpr double kRim = 0.1;                        // a share of the way that is left out
@@ -102,7 +103,7 @@ std::optional<Line> rayFromFace(const Target& target, int place, const Margins& 
   krNQ::evaluate(face, uv, start, normal);
   if (!normal.isValid()) return {};
   const Vector aside = rotate(Normal(normal.orthogonalVector()), normal, kGoldenAngle * place);
-  return Line(start, normal + aside * kLean);
+  return Line(start, normal + aside * (kLean * (1 + place % 10)));
 }
 
 // Nothing when the count is in doubt. Faces that lie on the one where the ray starts, or make a
@@ -283,10 +284,13 @@ bool looksInwards(const Sheet& sheet, Faces& all) {
   const bool isCard = sheet.size() == 2 && !all.endsOfRays(*sheet[0], 0, 0);
   if (!isCard && isClosed(sheet))
     if (const auto isInside = isCavity(sheet, all)) return (volumeSign(sheet) < 0) != *isInside;
+  constexpr size_t kMoreRays = 4;  // while none has told
   int votes = 0, senses = 0;
-  for (size_t i = 0; i < sheet.size(); i += stepOver(sheet))
-    if (const auto ends = all.endsOfRays(*sheet[i], 0, 0))
-      votes += sheet[i]->sense * (ends->behind - ends->ahead);
+  for (size_t i = 0; i < sheet.size() + (votes ? 0 : kMoreRays); i += stepOver(sheet)) {
+    const Target& target = *sheet[i % sheet.size()];
+    if (const auto ends = all.endsOfRays(target, int(i / sheet.size()), 0))
+      votes += target.sense * (ends->behind - ends->ahead);
+  }
   for (const Target* target : sheet) senses += target->sense;
   return (votes ? votes : senses) < 0;
 }

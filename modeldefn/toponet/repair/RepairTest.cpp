@@ -178,7 +178,19 @@ TEST(Orientation, NormalsComeToPointOutOfTheMaterial) {
   }
 }
 
-TEST(Orientation, HoldsForTraysCardsAndHolesThatAreWoundLikeTheirOutline) {
+// For shapes about the origin.
+int countFacesTowardsOrigin(const Topology& t) {
+  int count = 0;
+  for (Face face = t.firstFace(); face; face = t.next(face)) {
+    Point middle;
+    Normal normal;
+    face.evaluate(face.paramBBox().mid(), middle, normal);
+    count += middle.asVector() * normal < 0;
+  }
+  return count;
+}
+
+TEST(Orientation, HoldsForOpenShapesCardsAndHolesThatAreWoundLikeTheirOutline) {
   for (int lid = 0; lid < 6; ++lid) {
     const auto tray = built(Cube(tolerances(), Point::origin));
     Face face = tray->firstFace();
@@ -186,12 +198,16 @@ TEST(Orientation, HoldsForTraysCardsAndHolesThatAreWoundLikeTheirOutline) {
     tray->deleteFace(face);
     reverseEverySecondFace(*tray);
     orientOutwards(*tray);
-    for (face = tray->firstFace(); face; face = tray->next(face)) {
-      Point middle;
-      Normal normal;
-      face.evaluate(face.paramBBox().mid(), middle, normal);
-      EXPECT_GT(middle.asVector() * normal, 0) << "without face " << lid;
-    }
+    EXPECT_EQ(countFacesTowardsOrigin(*tray), 0) << "without face " << lid;
+  }
+  Topology bowl;
+  Expansion rib(
+      {addCurve(bowl, bezierCurve({{0, 0, -1}, {0.55, 0, -1}, {1, 0, -0.55}, {1, 0, 0}}))});
+  revolve(bowl, rib, {Point::origin, Normal::zAxis}, 2 * kPi, tolerances());
+  for (int i = 0; i < 2; ++i) {
+    orientOutwards(bowl);
+    EXPECT_EQ(countFacesTowardsOrigin(bowl), 0);
+    reverseFace(bowl, bowl.firstFace());
   }
   Topology card;
   const std::vector<Vertex> corners =

@@ -18,6 +18,11 @@ constexpr int kMostScattered = 2;    // surfaces on the way of indirect light
 constexpr float kRaysOfALobe = 8;    // which share out what a rough surface sees
 constexpr float kBrightest = 16;  // of indirect light, whose rare bright paths would leave specks
 
+// Where each surface sends out two strong rays, as clear lacquer does, their number doubles at each
+// step. So of each camera ray's followers only so many lie deeper than that. Eight drinking glasses
+// in a row need fewer.
+constexpr int kDeep = 8, kMostDeep = 300;
+
 // Two directions across a unit vector: after Duff and others, "Building an Orthonormal Basis,
 // Revisited" (2017).
 struct Frame {
@@ -130,6 +135,7 @@ Vec4f Tracer::look(const Vec3f& origin, const Vec3f& direction, const Vec2f& ras
                    const Random& random) {
   m_raster = raster;
   m_random = random;
+  m_deepRays = 0;
   Ray ray;
   ray.origin = origin;
   ray.direction = direction;
@@ -152,8 +158,12 @@ float Tracer::beforePlaceOf(const Surface& surface) {
   return max(0, distance - kSpread * max(maxComponent(abs(P)), distance));
 }
 
+bool Tracer::isTooDeep(const Ray& ray) const {
+  return ray.depth > m_settings.depth || (ray.depth > kDeep && m_deepRays >= kMostDeep);
+}
+
 bool Tracer::isFollowed(const Ray& ray) const {
-  return ray.importance >= kFaint && ray.depth <= m_settings.depth;
+  return ray.importance >= kFaint && !isTooDeep(ray);
 }
 
 // How far apart a ray may meet two surfaces that lie in one place.
@@ -230,7 +240,8 @@ void Tracer::leaveFirst(const Ray& ray, Surface& surface, const Passed& passed,
 
 Vec4f Tracer::follow(Ray ray) {
   if (ray.importance < kFaint) return {0, 0, 0, 1};
-  if (ray.depth > m_settings.depth) return surroundings(ray);
+  if (isTooDeep(ray)) return surroundings(ray);
+  m_deepRays += ray.depth > kDeep;
   const Instance* const around = ray.solid;
   Vec3f entry = ray.origin, left(1);
   Passed passed;

@@ -10,7 +10,7 @@
 namespace zbq {
 
 struct TraceSettings {
-  int depth = 8;            // how many rays may follow one another from the camera
+  int depth = 32;           // how many rays may follow one another from the camera
   float precision = 1e-6f;  // new rays start that far off a surface, relative to its coordinates
   bool shadows = true;
   float occlusionDistance = 1000;  // for entities without their own
@@ -122,6 +122,7 @@ class Tracer final : public ShadingServices {
   };
 
   static float beforePlaceOf(const Surface& surface);
+  bool isTooDeep(const Ray& ray) const;
   bool isFollowed(const Ray& ray) const;
   static float breadthOfPlace(const Surface& surface, const Vec3f& direction);
   static bool isLeftAlready(const Ray& ray, const Surface& surface);
@@ -160,6 +161,7 @@ class Tracer final : public ShadingServices {
   const int m_width, m_height;
   Vec2f m_raster;
   Random m_random;
+  int m_deepRays = 0;
   Ray m_cameraRay;
   Surface m_nowhere;  // stands in while no surface is shaded
   Surface* m_surface = &m_nowhere;

@@ -293,9 +293,10 @@ class SWPickAgent : public AAgent {
     const mat4<double> toWorld = widen(world), back = inverse(toWorld);
     const Point3 from = transformPoint(pick.near, back);
     const auto pointAt = [&](double along) { return pick.near + (pick.far - pick.near) * along; };
+    const ShownSides sides(pick, *state.Item(item), toWorld);
     std::optional<std::vector<Cut>> cuts;  // of the few items that are hit at all
     const auto isShown = [&](double along, const Point3(&corners)[3]) {
-      if (!ShownSides(pick, *state.Item(item), toWorld).Has(corners)) return false;
+      if (!sides.Has(corners)) return false;
       if (!cuts) cuts = pick.CutsOf(*state.Item(item));
       return !isCutOff(pointAt(along), *cuts);
     };

@@ -18,10 +18,9 @@ constexpr int kMostScattered = 2;    // surfaces on the way of indirect light
 constexpr float kRaysOfALobe = 8;    // which share out what a rough surface sees
 constexpr float kBrightest = 16;  // of indirect light, whose rare bright paths would leave specks
 
-// Where each surface sends out two strong rays, as clear lacquer does, their number doubles at each
-// step. So of each camera ray's followers only so many lie deeper than that. Eight drinking glasses
-// in a row need fewer.
-constexpr int kDeep = 8, kMostDeep = 300;
+// Deeper than that, rays count by their share, since the two that clear lacquer sends out each
+// claim to be all that is seen: their number would double at each step.
+constexpr int kDeep = 8;
 
 // Two directions across a unit vector: after Duff and others, "Building an Orthonormal Basis,
 // Revisited" (2017).
@@ -135,7 +134,6 @@ Vec4f Tracer::look(const Vec3f& origin, const Vec3f& direction, const Vec2f& ras
                    const Random& random) {
   m_raster = raster;
   m_random = random;
-  m_deepRays = 0;
   Ray ray;
   ray.origin = origin;
   ray.direction = direction;
@@ -159,7 +157,7 @@ float Tracer::beforePlaceOf(const Surface& surface) {
 }
 
 bool Tracer::isTooDeep(const Ray& ray) const {
-  return ray.depth > m_settings.depth || (ray.depth > kDeep && m_deepRays >= kMostDeep);
+  return ray.depth > m_settings.depth || (ray.depth > kDeep && !(ray.share >= kFaint));
 }
 
 bool Tracer::isFollowed(const Ray& ray) const {
@@ -241,7 +239,6 @@ void Tracer::leaveFirst(const Ray& ray, Surface& surface, const Passed& passed,
 Vec4f Tracer::follow(Ray ray) {
   if (ray.importance < kFaint) return {0, 0, 0, 1};
   if (isTooDeep(ray)) return surroundings(ray);
-  m_deepRays += ray.depth > kDeep;
   const Instance* const around = ray.solid;
   Vec3f entry = ray.origin, left(1);
   Passed passed;
@@ -482,7 +479,7 @@ float Tracer::deviation(const Surface& surface) {
   return length(bulge(surface)) + length(bulge(surface, true));
 }
 
-Tracer::Ray Tracer::next(int kind, const Vec3f& P, const Vec3f& direction, float importance) const {
+Tracer::Ray Tracer::next(int kind, const Vec3f& P, const Vec3f& direction, float importance) {
   Ray ray = *m_surface->ray;
   ray.direction = normalize(direction);
   const bool staysBetween = ray.between > 0 &&
@@ -494,6 +491,9 @@ Tracer::Ray Tracer::next(int kind, const Vec3f& P, const Vec3f& direction, float
   ray.kind = kind;
   ++ray.depth;
   ray.importance *= importance;
+  const float share = min(importance, m_surface->unsent);
+  m_surface->unsent -= share;
+  ray.share *= share;
   if (kind == kReflection) ray.visibility = Entity::kToReflection;
   if (kind != kContinued) ray.totallyReflected = false;
   return ray;

@@ -255,6 +255,7 @@ EffectInstance* EffectFactory::createPass(const Recipe& recipe, Pass pass) {
                                            : recipe.worker->buildTransparencyGraph(graph);
     if (!end) return nullptr;
     effect = createFragmentEffect(end.output, name, bump ? bump : graph.turnedNormal());
+    effect->HiddenSide(graph.hiddenSide());
   }
   EffectInstance* const instance = effect->NewInstance();
   recipe.data->applyToInstance(instance);

@@ -203,7 +203,10 @@ Source GraphBuilder::addFacing(Source end) {
       krQVR::InterceptOutput(geometry->Output(0), frontOnly->Input(kNL_NV_NH_VH),
                              frontOnly->Output(0));
     }
-    if (data.getChannelValue(setting::kTwoSided) == code::kFalse) end = filter(kBackFaceCull, end);
+    if (data.getChannelValue(setting::kTwoSided) == code::kFalse) {
+      end = filter(kBackFaceCull, end);
+      m_hiddenSide = mode == code::kReverse ? kCullFront : kCullBack;
+    }
   }
   AFragment* const face = make(kFace);
   if (mode == code::kReverse) {

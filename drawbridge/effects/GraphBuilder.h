@@ -55,6 +55,7 @@ class GraphBuilder {
   Source applyFeatures(Source normal, Source end, unsigned features);
   // After applyFeatures: the normal in the world, if the graph reverses it or turns it to the eye.
   AFragment* turnedNormal() const { return m_turnedNormal; }
+  QVR::Devices::ECullMode hiddenSide() const { return m_hiddenSide; }  // that the graph leaves out
 
   // The surface keyword of a channel tells applyFeatures whose projection a fragment takes.
   static UString* surfaceKeyword(int channel);
@@ -70,6 +71,7 @@ class GraphBuilder {
 
   std::vector<AutoPtr<AFragment>> m_fragments;
   AFragment* m_turnedNormal = nullptr;
+  QVR::Devices::ECullMode m_hiddenSide = QVR::Devices::kCullNone;
 };
 
 }  // namespace krDrawBridge

@@ -88,6 +88,10 @@ class TwoPassTransparencyEffect::TwoPassTransparencyEffectInstanceImp
     return LayerCount() > 0 && Layer(0)->IsTransparent(context, data);
   }
 
+  ECullMode HiddenSide() const override {
+    return LayerCount() > 0 ? Layer(LayerCount() - 1)->HiddenSide() : kCullNone;
+  }
+
   std::size_t SizeInMemory(EMemoryScope scope) override {
     std::size_t size = 0;
     if (scope == kAllMemory || scope == kOwnMemory)

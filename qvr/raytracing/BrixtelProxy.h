@@ -71,6 +71,8 @@ class BrixtelProxy : public ParameterProxy {
   int getRTLightMode() const;
   void setRTRenderShadows(bool on) { changeSettings().ShadowsOn(on); }
   bool getRTRenderShadows() const { return settings().ShadowsOn(); }
+  // How many surfaces one may see through or be mirrored in, one after the other: a solid pane has
+  // two, a drinking glass four. Behind them there is only the background. At most 64 count.
   void setRTDesiredTraceDepth(int depth) { changeSettings().DesiredTraceDepth(depth); }
   int getRTDesiredTraceDepth() const { return settings().DesiredTraceDepth(); }
   void setRTNumericalPrecision(float precision) { changeSettings().Precision(precision); }

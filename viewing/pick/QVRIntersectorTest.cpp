@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include <cmath>
+#include <numbers>
 #include <random>
 
 #include "geometry/mesh/making/MeshRoundSolids.h"
@@ -189,6 +190,37 @@ TEST_F(Picking, WhatIsCutOffIsNotInTheWay) {
   frame();
   ASSERT_EQ(box->intersect(nullptr, 0, 0, 80, 80), 1);
   EXPECT_EQ(box->getHit(0), red);
+}
+
+// A blue print hangs before the red square.
+TEST_F(Picking, ASideThatIsntShownIsNotInTheWay) {
+  green->setIsVisible(false);
+  const auto box = viewer.createBoxIntersector(kScene);
+  for (const bool isParallel : {true, false}) {
+    viewer.getCamera(0)->setOrthographic(isParallel);
+    if (!isParallel) viewer.getCamera(0)->setVerticalFov(2 * std::atan(0.6));
+    for (const IString sided : {u"single", u"double"})
+      for (const IString normal : {u"normal", u"reverse", u"automatic"})
+        for (const double mirror : {1, -1})
+          for (const bool isTurned : {false, true}) {
+            const auto print = square(u"0 0 1", 0, 0, 2);
+            print->getAppearance()->forceDrawPropertyS(u"sided", sided);
+            print->getAppearance()->forceDrawPropertyS(u"normal", normal);
+            print->setMatrix(krLinear::AffineMatrix()
+                                 .translate(4, 4, 1)
+                                 .rotateX(isTurned ? std::numbers::pi : 0)
+                                 .scale(mirror, 1, 1)
+                                 .translate(-1, -1, 0));
+            root->insertChild(print);
+            const bool shows =
+                sided == u"double" || normal == u"automatic" || isTurned == (normal == u"reverse");
+            SCOPED_TRACE(std::string(sided.asUTF8()) + ' ' + normal.asUTF8());
+            EXPECT_EQ(frame().at(44, 44), shows ? kBlue : kRed) << mirror << ' ' << isTurned;
+            EXPECT_EQ(pick(4.45, 4.45)->getHit(0), shows ? print : red);
+            EXPECT_EQ(box->intersect(nullptr, 43, 43, 45, 45), shows ? 2 : 1);
+            root->removeChild(print);
+          }
+  }
 }
 
 // The red square lies a fiftieth of its side above a blue one, and is seen from many directions.

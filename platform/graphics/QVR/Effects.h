@@ -1,6 +1,7 @@
 #pragma once
 
 #include "QVR/Geometry.h"
+#include "QVR/States.h"
 #include "QVR/Textures.h"
 
 namespace QVR::Devices {
@@ -108,6 +109,10 @@ class ARenderEffect : public IRenderEffect {
   void Name(UString* name) { mName = name; }
   AParameterSet& Parameters() { return mParameters; }
   const AParameterSet& Parameters() const { return mParameters; }
+  // The side of triangles that its shader leaves out, so that picking does, too. The front is that
+  // of the geometry, also where a matrix mirrors it.
+  ECullMode HiddenSide() const { return mHiddenSide; }
+  void HiddenSide(ECullMode side) { mHiddenSide = side; }
 
   int TextureCount() override;
   int TextureIndex(int i) override;
@@ -127,6 +132,7 @@ class ARenderEffect : public IRenderEffect {
  private:
   UString* mName = nullptr;
   AParameterSet mParameters;
+  ECullMode mHiddenSide = kCullNone;
   int mInstances = 0;
   unsigned mOrdinal;  // the effects of the process, counted
 
@@ -238,6 +244,7 @@ class EffectInstance : public ARefCounted,
   virtual TextureInstance* Texture(int i);
   virtual bool IsTransparent(const ADrawContext&, const vec4<float>*) const { return mTransparent; }
   void IsTransparent(bool transparent) { mTransparent = transparent; }
+  virtual ECullMode HiddenSide() const { return mEffect->HiddenSide(); }
   virtual std::size_t SizeInMemory(EMemoryScope scope);
   std::uint64_t InstanceValue() const { return mInstanceValue; }  // never used twice
   IClone* EffectData() const { return mEffectData.get(); }
@@ -264,7 +271,7 @@ class EffectInstance : public ARefCounted,
   unsigned mSortVersion = 0;
 };
 
-// Transparent when its first layer is. Null layers are ignored.
+// Transparent when its first layer is, and hides the same side. Null layers are ignored.
 class LayeredEffectInstance : public EffectInstance {
  public:
   QVR_INTERFACE(LayeredEffectInstance, EffectInstance, u"QVR.Devices.LayeredEffectInstance")
@@ -280,6 +287,7 @@ class LayeredEffectInstance : public EffectInstance {
   TextureInstance* Texture(int i) override;
   using EffectInstance::IsTransparent;
   bool IsTransparent(const ADrawContext& context, const vec4<float>* data) const override;
+  ECullMode HiddenSide() const override;
 };
 
 // One colour, with or without a texture.

@@ -736,6 +736,10 @@ class BSPCell : public ARefCounted, public ISpatialNode {
   int Count() const;     // with the nodes of the parts
   void PrepareToDraw();  // merges its nodes, unless it has
 
+  // For its iterators, which are in the cell or its parts.
+  void BeginWalk() { ++mWalks; }
+  void EndWalk() { --mWalks; }
+
  private:
   friend class LODConsolidatedWorld;
   struct Place {
@@ -766,6 +770,7 @@ class BSPCell : public ARefCounted, public ISpatialNode {
   double mPlane = 0;
   SBox3 mBox;
   bool mBoxValid = false;
+  int mWalks = 0;
 };
 
 // A world for large scenes: what doesn't change lies in cells, so that whole cells are culled.

@@ -93,6 +93,10 @@ bool LayeredEffectInstance::IsTransparent(const ADrawContext& context,
   return LayerCount() > 0 && Layer(0)->IsTransparent(context, data);
 }
 
+ECullMode LayeredEffectInstance::HiddenSide() const {
+  return LayerCount() > 0 ? Layer(0)->HiddenSide() : kCullNone;
+}
+
 SolidEffectInstance::SolidEffectInstance(ARenderEffect* effect, int number)
     : EffectInstance(effect, number),
       mColor(effect->Parameters().Find(Intern(u"color"))),

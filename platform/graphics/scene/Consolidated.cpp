@@ -80,6 +80,7 @@ class CellIterator : public IWorldIterator {
     return nullptr;
   }
   void Delete() override {
+    mCell->EndWalk();
     mCell = nullptr;
     Pool<CellIterator>::GiveBack(this);
   }
@@ -154,6 +155,7 @@ BSPCell::~BSPCell() = default;
 IWorldIterator* BSPCell::GetIterator(ESceneFilter filter) {
   CellIterator* iterator = Pool<CellIterator>::Take();
   iterator->mCell = this;
+  BeginWalk();
   iterator->mFilter = filter;
   iterator->mNext = 0;
   return iterator;
@@ -168,10 +170,9 @@ void BSPCell::Changed() {
 // would leave nothing to merge in the one that follows it. Within another walk through the cell it
 // waits for the next one, since the other may be in the parts.
 void BSPCell::PrepareToDraw() {
-  constexpr int kHoldersInOneWalk = 2;  // what it is a part of, and the iterator
   if (mMergedValid) return;
   const bool takesBack = mChildren[0] && Count() < int(msMeanWidthMinCellCapacity);
-  if (takesBack && RefCount() > kHoldersInOneWalk) return;
+  if (takesBack && mWalks > 1) return;
   mMergedValid = true;
   mWaitsForMerging = false;
   if (takesBack) {

@@ -386,9 +386,10 @@ TEST(Scene, MergedGeometryCanStillBeRead) {
   }
 }
 
-// What one scene leaves of its cells must not part the nodes of the next one.
+// What one scene leaves of its cells must not part the nodes of the next one, whoever keeps a cell.
 TEST(Scene, ASmallSceneIsMergedAlsoAfterALargeOne) {
   const AutoPtr<LODConsolidatedWorld> world(new LODConsolidatedWorld);
+  const AutoPtr<BSPCell> kept(static_cast<BSPCell*>(world->StaticScene()));
   const AutoPtr<SimpleMesh> shape(box());
   const AutoPtr<EffectInstance> look(solid(1, 1, 1));
   const auto show = [&](int side) {

@@ -42,6 +42,7 @@ struct Pick {
   bool isPoint = false;
   bool oneForEachNode = false;
   ViewPlanes planes;      // of the region, widened by a point's tolerance
+  vec4<double> eye;       // where one looks from, or for w = 0 the direction toward it
   Point3 near, far;       // a point's ray through the view volume
   mat4<double> toPixels;  // from the world, before the division
   vec2<float> pixel;
@@ -52,6 +53,26 @@ struct Pick {
   std::vector<Cut> CutsOf(const IRenderItem& item) const {
     return cuts ? cuts->Of(item) : std::vector<Cut>();
   }
+};
+
+// Which triangles of an item, in its own space, turn a side to the eye that is drawn.
+class ShownSides {
+ public:
+  ShownSides(const Pick& pick, const IRenderItem& item, const mat4<double>& toWorld)
+      : mHidden(item.EffectInst() ? item.EffectInst()->HiddenSide() : kCullNone) {
+    if (mHidden != kCullNone) mEye = pick.eye * inverse(toWorld);
+  }
+
+  bool Has(const Point3 (&p)[3]) const {
+    if (mHidden == kCullNone) return true;
+    const Point3 toEye = Point3{mEye.x, mEye.y, mEye.z} - p[0] * mEye.w;
+    const double facing = dot(cross(p[1] - p[0], p[2] - p[0]), toEye);
+    return mHidden == kCullBack ? facing >= 0 : facing <= 0;
+  }
+
+ private:
+  ECullMode mHidden;
+  vec4<double> mEye;
 };
 
 // With a far plane ten million times as far as the near one, single precision puts the depth 1 at
@@ -85,6 +106,7 @@ std::optional<Pick> makePick(const IRenderCamera& camera, const SelectionContext
   Pick pick;
   pick.oneForEachNode = context.Level() < 2;
   pick.found = &found;
+  pick.eye = vec4<double>{0, 0, -1, 0} * inverse(projection) * inverse(view);
   const float near = context.NearClip(), far = context.FarClip();
   if (const auto* point = dynamic_cast<const PointRegion*>(&region)) {
     pick.isPoint = true;
@@ -184,7 +206,7 @@ std::optional<Hit> nearestTriangle(SimpleMesh& mesh, const Point3& from, const P
       const Point3 p[3] = {position(mesh, corners[0]), position(mesh, corners[1]),
                            position(mesh, corners[2])};
       const auto hit = hitTriangle(from, ray, p);
-      if (hit && (!nearest || hit->along < nearest->along) && isShown(hit->along))
+      if (hit && (!nearest || hit->along < nearest->along) && isShown(hit->along, p))
         nearest = {hit->along, i, hit->u, hit->v};
     }
   }
@@ -268,11 +290,13 @@ class SWPickAgent : public AAgent {
   static bool FindByRay(const Pick& pick, const TraversalState& state, int item, SimpleMesh& mesh,
                         const mat4<float>& world) {
     if (mesh.PrimitiveType() == kLineList) return FindLine(pick, state, item, mesh, world);
-    const mat4<double> back = inverse(widen(world));
+    const mat4<double> toWorld = widen(world), back = inverse(toWorld);
     const Point3 from = transformPoint(pick.near, back);
     const auto pointAt = [&](double along) { return pick.near + (pick.far - pick.near) * along; };
+    const ShownSides sides(pick, *state.Item(item), toWorld);
     std::optional<std::vector<Cut>> cuts;  // of the few items that are hit at all
-    const auto isShown = [&](double along) {
+    const auto isShown = [&](double along, const Point3(&corners)[3]) {
+      if (!sides.Has(corners)) return false;
       if (!cuts) cuts = pick.CutsOf(*state.Item(item));
       return !isCutOff(pointAt(along), *cuts);
     };
@@ -327,6 +351,7 @@ class SWPickAgent : public AAgent {
     const AIndexBuffer* indices = mesh.IndexBuffer();
     const mat4<double> toWorld = widen(world);
     const std::vector<Cut> cuts = pick.CutsOf(*state.Item(item));
+    const ShownSides sides(pick, *state.Item(item), toWorld);
     thread_local std::vector<Point3> sPolygon;
     for (int i = 0; i < mesh.PrimitiveCount(); ++i) {
       unsigned corners[3];
@@ -338,8 +363,12 @@ class SWPickAgent : public AAgent {
         continue;
       }
       sPolygon.clear();
-      for (int k = 0; k < (isLine ? 2 : 3); ++k)
-        sPolygon.push_back(transformPoint(position(mesh, corners[k]), toWorld));
+      Point3 points[3];
+      for (int k = 0; k < (isLine ? 2 : 3); ++k) {
+        points[k] = position(mesh, corners[k]);
+        sPolygon.push_back(transformPoint(points[k], toWorld));
+      }
+      if (!isLine && !sides.Has(points)) continue;
       bool isInside = true;
       for (int k = 0; k < pick.planes.count && isInside; ++k)
         isInside = cut(sPolygon, pick.planes.planes[k]);

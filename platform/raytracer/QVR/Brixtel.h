@@ -358,7 +358,7 @@ class RenderSettings {
   struct Values {
     int lightingMode = 0;
     bool shadowsOn = true;
-    int traceDepth = 8;
+    int traceDepth = 32;
     float precision = 1e-6f;
     FilterSettings filter;
     float frameRate = 10;

@@ -110,6 +110,21 @@ class PerfectMirror final : public Simple<MaterialShader, PerfectMirror> {
   }
 };
 
+// Sends out two rays as if each were all that is seen.
+class Lacquer final : public Simple<MaterialShader, Lacquer> {
+ public:
+  struct Values {
+  } values;
+  int declareParameters(ParameterDeclarator& d) override {
+    return d.beginDeclarations(this, kShade);
+  }
+  void shade(ShadingServices& s, ShadingContext& c) const override {
+    const Vec3f &n = c.shadingNormal, &d = c.rayDirection;
+    const Vec3f mirrored = s.traceReflection(c.position, d - n * (2 * dot(d, n)), 1);
+    c.color = {(mirrored + s.traceRefraction(c.position, d, 0, 1).rgb()) * 0.5f, 1};
+  }
+};
+
 class Invisible final : public Simple<MaterialShader, Invisible> {
  public:
   struct Values {
@@ -204,6 +219,7 @@ class Sky final : public Simple<EnvironmentShader, Sky> {
 ZBQ_EXPORT_SHADER(Matte)
 ZBQ_EXPORT_SHADER(ClearGlass)
 ZBQ_EXPORT_SHADER(PerfectMirror)
+ZBQ_EXPORT_SHADER(Lacquer)
 ZBQ_EXPORT_SHADER(Invisible)
 ZBQ_EXPORT_SHADER(Veil)
 ZBQ_EXPORT_SHADER(NotANumber)

@@ -18,6 +18,10 @@ constexpr int kMostScattered = 2;    // surfaces on the way of indirect light
 constexpr float kRaysOfALobe = 8;    // which share out what a rough surface sees
 constexpr float kBrightest = 16;  // of indirect light, whose rare bright paths would leave specks
 
+// Deeper than that, rays count by their share, since the two that clear lacquer sends out each
+// claim to be all that is seen: their number would double at each step.
+constexpr int kDeep = 8;
+
 // Two directions across a unit vector: after Duff and others, "Building an Orthonormal Basis,
 // Revisited" (2017).
 struct Frame {
@@ -152,8 +156,12 @@ float Tracer::beforePlaceOf(const Surface& surface) {
   return max(0, distance - kSpread * max(maxComponent(abs(P)), distance));
 }
 
+bool Tracer::isTooDeep(const Ray& ray) const {
+  return ray.depth > m_settings.depth || (ray.depth > kDeep && !(ray.share >= kFaint));
+}
+
 bool Tracer::isFollowed(const Ray& ray) const {
-  return ray.importance >= kFaint && ray.depth <= m_settings.depth;
+  return ray.importance >= kFaint && !isTooDeep(ray);
 }
 
 // How far apart a ray may meet two surfaces that lie in one place.
@@ -230,7 +238,7 @@ void Tracer::leaveFirst(const Ray& ray, Surface& surface, const Passed& passed,
 
 Vec4f Tracer::follow(Ray ray) {
   if (ray.importance < kFaint) return {0, 0, 0, 1};
-  if (ray.depth > m_settings.depth) return surroundings(ray);
+  if (isTooDeep(ray)) return surroundings(ray);
   const Instance* const around = ray.solid;
   Vec3f entry = ray.origin, left(1);
   Passed passed;
@@ -471,7 +479,7 @@ float Tracer::deviation(const Surface& surface) {
   return length(bulge(surface)) + length(bulge(surface, true));
 }
 
-Tracer::Ray Tracer::next(int kind, const Vec3f& P, const Vec3f& direction, float importance) const {
+Tracer::Ray Tracer::next(int kind, const Vec3f& P, const Vec3f& direction, float importance) {
   Ray ray = *m_surface->ray;
   ray.direction = normalize(direction);
   const bool staysBetween = ray.between > 0 &&
@@ -483,6 +491,9 @@ Tracer::Ray Tracer::next(int kind, const Vec3f& P, const Vec3f& direction, float
   ray.kind = kind;
   ++ray.depth;
   ray.importance *= importance;
+  const float share = min(importance, m_surface->unsent);
+  m_surface->unsent -= share;
+  ray.share *= share;
   if (kind == kReflection) ray.visibility = Entity::kToReflection;
   if (kind != kContinued) ray.totallyReflected = false;
   return ray;

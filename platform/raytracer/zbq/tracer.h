@@ -10,7 +10,7 @@
 namespace zbq {
 
 struct TraceSettings {
-  int depth = 8;            // how many rays may follow one another from the camera
+  int depth = 32;           // how many rays may follow one another from the camera
   float precision = 1e-6f;  // new rays start that far off a surface, relative to its coordinates
   bool shadows = true;
   float occlusionDistance = 1000;  // for entities without their own
@@ -65,6 +65,7 @@ class Tracer final : public ShadingServices {
     int kind = kCamera;
     int depth = 0;
     float importance = 1;
+    float share = 1;  // as the importance, but all rays of a surface together have 1 at most
     bool cameraPath = true;
     bool totallyReflected = false;
     unsigned visibility = Entity::kToCamera;
@@ -88,6 +89,7 @@ class Tracer final : public ShadingServices {
     std::size_t layers = 0;  // of its entity; none where that lets the ray pass
     std::size_t layer = 0;
     float offset = 0;  // how far off the surface new rays start
+    float unsent = 1;  // what its next rays may share
 
     bool isWall() const { return layers > 0 && hasOpaqueMaterial(*hit.instance->entity); }
   };
@@ -98,6 +100,7 @@ class Tracer final : public ShadingServices {
     Call(Tracer& tracer, Surface& surface)
         : m_tracer(tracer), m_outer(tracer.m_surface), m_samplesUsed(tracer.m_samplesUsed) {
       tracer.m_surface = &surface;
+      surface.unsent = 1;
     }
     ~Call() {
       m_tracer.m_surface = m_outer;
@@ -122,6 +125,7 @@ class Tracer final : public ShadingServices {
   };
 
   static float beforePlaceOf(const Surface& surface);
+  bool isTooDeep(const Ray& ray) const;
   bool isFollowed(const Ray& ray) const;
   static float breadthOfPlace(const Surface& surface, const Vec3f& direction);
   static bool isLeftAlready(const Ray& ray, const Surface& surface);
@@ -147,7 +151,7 @@ class Tracer final : public ShadingServices {
   static Vec3f leave(const Surface& surface, const Vec3f& P, const Vec3f& direction);
   static Vec3f bulge(const Surface& surface, bool onOtherSide = false);
   static float deviation(const Surface& surface);
-  Ray next(int kind, const Vec3f& P, const Vec3f& direction, float importance) const;
+  Ray next(int kind, const Vec3f& P, const Vec3f& direction, float importance);
   void lean(Ray& ray, const Vec3f& T, const Vec3f& B, float alongT, float alongB, float share);
   Vec3f aroundNormal(const Vec3f& N);
 

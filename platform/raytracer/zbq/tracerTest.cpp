@@ -208,6 +208,18 @@ TEST(Tracer, ClosedGlassLetsLightThrough) {
   EXPECT_NEAR(mean(s.render(fromAbove(1, 0.001f), 1)).x, through, 0.01f);  // the sky below
 }
 
+// As through three drinking glasses in a row.
+TEST(Tracer, AWallIsSeenThroughManyClearSurfaces) {
+  TestScene s;
+  ShaderHandle wall = s.shader("Matte");
+  Edit(wall)->setUniform1f("ambient", 1);
+  s.add(square(5), {wall}, moved(0, 0, -1));
+  s.setSky({1, 1, 1}, {0, 0, 0});
+  const float bare = mean(s.render(fromAbove(1, 0.01f), 1)).x;
+  for (int i = 0; i < 12; ++i) s.add(square(1), {s.shader("ClearGlass")}, moved(0, 0, 0.1f * i));
+  EXPECT_NEAR(mean(s.render(fromAbove(1, 0.01f), 1)).x, bare * std::pow(0.9f, 12), 1e-4f);
+}
+
 // Each picture equals that of the same things a hair's breadth apart.
 TEST(Tracer, GlassThatTouchesSomethingIsLeftBeforeThatIsMet) {
   const auto turnedDown = [](float z) {

@@ -62,7 +62,7 @@ TEST(View, PassesBringThePictureCloserToTheTruth) {
 }
 
 TEST(View, EveryPathEndsAndNothingBadIsShown) {
-  for (const char* name : {"PerfectMirror", "Invisible", "NotANumber", "ClearGlass"}) {
+  for (const char* name : {"PerfectMirror", "Invisible", "NotANumber", "ClearGlass", "Lacquer"}) {
     SCOPED_TRACE(name);
     TestScene s;
     s.setSky({1, 1, 1}, {1, 1, 1});

@@ -9,6 +9,7 @@
 #include <span>
 #include <vector>
 
+#include "drawbridge/mirror/Refresh.h"
 #include "geometry/mesh/editing/MeshTransform.h"
 #include "geometry/mesh/editing/MeshWinding.h"
 #include "krLinear/operations.h"
@@ -263,12 +264,21 @@ kr::Reference<SharedGeomList> KrToQVRGeometryConverter::getGeometry(
   return list;
 }
 
+// True once in each update.
+bool KrToQVRGeometryConverter::isFirstRequest(const krSupport::GeometryData& data) {
+  const int update = Refresh::instance().getUpdateCount();
+  if (std::exchange(m_requestedIn, update) != update) m_requested.clear();
+  return m_requested.insert(data.getSerial()).second;
+}
+
 // The meshes outlive the unloading of their data, as long as they are held. A request tells all
-// nodes that share the data. The only node of data that stays loaded needs none.
+// nodes that share the data, of which some may wait for it. Data that stays loaded needs no other
+// request, and as thousands may share it, one in each update.
 std::optional<CompactMeshes> KrToQVRGeometryConverter::loadMeshes(
     kr::Reference<krSupport::GeometryData> data) {
   if (!data) return std::nullopt;
-  if (data->getOwnerCount() == 1 && data->isLoadedForGood()) return meshesOf(*data);
+  if (data->isLoadedForGood() && (data->getOwnerCount() <= 1 || !isFirstRequest(*data)))
+    return meshesOf(*data);
   std::optional<CompactMeshes> meshes;
   requestLoad(data, nullptr, true);
   if (data->getLoadState() == krSupport::GeometryData::kLoaded) meshes = meshesOf(*data);

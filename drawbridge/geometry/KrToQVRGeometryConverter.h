@@ -1,5 +1,7 @@
 #pragma once
 
+#include <unordered_set>
+
 #include "drawbridge/geometry/DrawGeometryConversionData.h"
 #include "drawbridge/geometry/GeometryCache.h"
 #include "scene/geometry/MeshGeometry.h"
@@ -30,6 +32,7 @@ class KrToQVRGeometryConverter : public krSupport::GeometryDataRequester, public
  private:
   class Patches;
 
+  bool isFirstRequest(const krSupport::GeometryData& data);
   std::optional<krSupport::CompactMeshes> loadMeshes(kr::Reference<krSupport::GeometryData> data);
   kr::Reference<SharedGeomList> convertGeometry(const DrawGeometryConversionData& conversion);
   void addOcclusion(Patches& patches, const DrawGeometryConversionData& conversion);
@@ -38,6 +41,8 @@ class KrToQVRGeometryConverter : public krSupport::GeometryDataRequester, public
   AVirtualDevice& m_device;
   AutoPtr<SimpleMesh> m_quad;
   kr::Reference<GeometryCache> m_cache;
+  std::unordered_set<std::uint64_t> m_requested;  // serials of shared data, in that update
+  int m_requestedIn = 0;
 };
 
 }  // namespace krDrawBridge

@@ -31,6 +31,7 @@ class AssetValues {
       : mAsset(&asset), mSettings(&settings) {}
 
   std::string kind() const;  // "Metal", "Checker"
+  bool isLiquid() const { return kind() == "Water"; }  // it leaves no air before a wall
   const TranslationSettings& settings() const { return *mSettings; }
 
   bool flag(const char16_t* name, bool otherwise = false) const;

@@ -9,7 +9,6 @@
 #include <span>
 #include <vector>
 
-#include "drawbridge/mirror/Refresh.h"
 #include "geometry/mesh/editing/MeshTransform.h"
 #include "geometry/mesh/editing/MeshWinding.h"
 #include "krLinear/operations.h"
@@ -264,26 +263,31 @@ kr::Reference<SharedGeomList> KrToQVRGeometryConverter::getGeometry(
   return list;
 }
 
-// True once in each update.
-bool KrToQVRGeometryConverter::isFirstRequest(const krSupport::GeometryData& data) {
-  const int update = Refresh::instance().getUpdateCount();
-  if (std::exchange(m_requestedIn, update) != update) m_requested.clear();
-  return m_requested.insert(data.getSerial()).second;
-}
-
 // The meshes outlive the unloading of their data, as long as they are held. A request tells all
-// nodes that share the data, of which some may wait for it. Data that stays loaded needs no other
-// request, and as thousands may share it, one in each update.
+// nodes that share the data, of which some may wait for it. For data that stays loaded that is all
+// it does. As thousands may share it, only the first request in a walk tells them, and tellSharers
+// for all others.
 std::optional<CompactMeshes> KrToQVRGeometryConverter::loadMeshes(
     kr::Reference<krSupport::GeometryData> data) {
   if (!data) return std::nullopt;
-  if (data->isLoadedForGood() && (data->getOwnerCount() <= 1 || !isFirstRequest(*data)))
-    return meshesOf(*data);
+  if (data->isLoadedForGood()) {
+    if (data->getOwnerCount() <= 1) return meshesOf(*data);
+    const auto [request, isFirst] = m_requests.try_emplace(data->getSerial());
+    if (!isFirst) {
+      request->second = data;
+      return meshesOf(*data);
+    }
+  }
   std::optional<CompactMeshes> meshes;
   requestLoad(data, nullptr, true);
   if (data->getLoadState() == krSupport::GeometryData::kLoaded) meshes = meshesOf(*data);
   requestUnload(data, nullptr, true);
   return meshes;
+}
+
+void KrToQVRGeometryConverter::tellSharers() {
+  for (const auto& [serial, data] : std::exchange(m_requests, {}))
+    if (data) data->dirtyOwners();
 }
 
 kr::Reference<SharedGeomList> KrToQVRGeometryConverter::convertGeometry(

@@ -1,6 +1,6 @@
 #pragma once
 
-#include <unordered_set>
+#include <unordered_map>
 
 #include "drawbridge/geometry/DrawGeometryConversionData.h"
 #include "drawbridge/geometry/GeometryCache.h"
@@ -27,12 +27,14 @@ class KrToQVRGeometryConverter : public krSupport::GeometryDataRequester, public
   // A new mesh with the segments of all line strips; an empty one when the data cannot be loaded.
   SimpleMesh* getLineGeometry(krScene::MeshGeometry& geometry);
 
+  // At the end of a walk: marks all who share a mesh that it has converted more than once.
+  void tellSharers();
+
   SimpleMesh* getQuad();  // from -1 to 1 in the plane z = 0; always the same object
 
  private:
   class Patches;
 
-  bool isFirstRequest(const krSupport::GeometryData& data);
   std::optional<krSupport::CompactMeshes> loadMeshes(kr::Reference<krSupport::GeometryData> data);
   kr::Reference<SharedGeomList> convertGeometry(const DrawGeometryConversionData& conversion);
   void addOcclusion(Patches& patches, const DrawGeometryConversionData& conversion);
@@ -41,8 +43,8 @@ class KrToQVRGeometryConverter : public krSupport::GeometryDataRequester, public
   AVirtualDevice& m_device;
   AutoPtr<SimpleMesh> m_quad;
   kr::Reference<GeometryCache> m_cache;
-  std::unordered_set<std::uint64_t> m_requested;  // serials of shared data, in that update
-  int m_requestedIn = 0;
+  // By the serials of shared data that this walk has asked for: null until it asks again.
+  std::unordered_map<std::uint64_t, kr::Reference<krSupport::GeometryData>> m_requests;
 };
 
 }  // namespace krDrawBridge

@@ -2,6 +2,7 @@
 
 #include <cstdio>
 
+#include "QVR/AssetValues.h"
 #include "QVR/Brixtel.h"
 #include "drawbridge/effects/FontRenderer.h"
 #include "drawbridge/effects/TwoPassTransparencyEffect.h"
@@ -121,7 +122,7 @@ TwoPassTransparencyEffectInstance* createTwoPassEffectInstance(AVirtualDevice& d
 
 bool isLiquid(const krSupport::ParameterGroup* material) {
   const auto* const group = dynamic_cast<const krScene::NacreneParameterGroup*>(material);
-  return group && group->getAssetInstance()->description().schemaName == "WaterSchema";
+  return group && QVR::QMX::AssetValues(*group->getAssetInstance(), {}).isLiquid();
 }
 
 EffectInstance* joinPasses(AVirtualDevice& device, EffectInstance* transparency,

@@ -264,16 +264,30 @@ kr::Reference<SharedGeomList> KrToQVRGeometryConverter::getGeometry(
 }
 
 // The meshes outlive the unloading of their data, as long as they are held. A request tells all
-// nodes that share the data. The only node of data that stays loaded needs none.
+// nodes that share the data, of which some may wait for it. For data that stays loaded that is all
+// it does. As thousands may share it, only the first request in a walk tells them, and tellSharers
+// for all others.
 std::optional<CompactMeshes> KrToQVRGeometryConverter::loadMeshes(
     kr::Reference<krSupport::GeometryData> data) {
   if (!data) return std::nullopt;
-  if (data->getOwnerCount() == 1 && data->isLoadedForGood()) return meshesOf(*data);
+  if (data->isLoadedForGood()) {
+    if (data->getOwnerCount() <= 1) return meshesOf(*data);
+    const auto [request, isFirst] = m_requests.try_emplace(data->getSerial());
+    if (!isFirst) {
+      request->second = data;
+      return meshesOf(*data);
+    }
+  }
   std::optional<CompactMeshes> meshes;
   requestLoad(data, nullptr, true);
   if (data->getLoadState() == krSupport::GeometryData::kLoaded) meshes = meshesOf(*data);
   requestUnload(data, nullptr, true);
   return meshes;
+}
+
+void KrToQVRGeometryConverter::tellSharers() {
+  for (const auto& [serial, data] : std::exchange(m_requests, {}))
+    if (data) data->dirtyOwners();
 }
 
 kr::Reference<SharedGeomList> KrToQVRGeometryConverter::convertGeometry(

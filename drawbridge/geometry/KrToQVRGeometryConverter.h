@@ -1,5 +1,7 @@
 #pragma once
 
+#include <unordered_map>
+
 #include "drawbridge/geometry/DrawGeometryConversionData.h"
 #include "drawbridge/geometry/GeometryCache.h"
 #include "scene/geometry/MeshGeometry.h"
@@ -25,6 +27,9 @@ class KrToQVRGeometryConverter : public krSupport::GeometryDataRequester, public
   // A new mesh with the segments of all line strips; an empty one when the data cannot be loaded.
   SimpleMesh* getLineGeometry(krScene::MeshGeometry& geometry);
 
+  // At the end of a walk: marks all who share a mesh that it has converted more than once.
+  void tellSharers();
+
   SimpleMesh* getQuad();  // from -1 to 1 in the plane z = 0; always the same object
 
  private:
@@ -38,6 +43,8 @@ class KrToQVRGeometryConverter : public krSupport::GeometryDataRequester, public
   AVirtualDevice& m_device;
   AutoPtr<SimpleMesh> m_quad;
   kr::Reference<GeometryCache> m_cache;
+  // By the serials of shared data that this walk has asked for: null until it asks again.
+  std::unordered_map<std::uint64_t, kr::Reference<krSupport::GeometryData>> m_requests;
 };
 
 }  // namespace krDrawBridge

@@ -195,6 +195,44 @@ TEST_F(Mirror, AMaterialMayChangeWhileItsNodesAreMirrored) {
   EXPECT_EQ(count(frame(), kGreen), 2 * 64) << "the first was mirrored before";
 }
 
+// Thousands may share it, and if each told all others, a frame would take seconds.
+TEST_F(Mirror, AllWhoShareAMeshHearOfItTwiceInAnUpdate) {
+  struct Listener : krSupport::Owner {
+    const IString& getOwnerType() const override { return type; }
+    void onOwnedObjectDirty(krSupport::OwnedObject*) override { ++calls; }
+    const IString type = u"listener";
+    int calls = 0;
+  } listener;
+  const Ref<krSupport::GeometryData> data = new krSupport::GeometryData;
+  const Ref<Group> pair = new Group;
+  root->insertChild(pair);
+  std::vector<Ref<MeshGeometry>> meshes;
+  for (int i = 0; i < 4; ++i) {
+    meshes.push_back(new MeshGeometry);
+    meshes[i]->setGeometryData(data);
+    meshes[i]->setMatrix(shift(i / 2.0 - 1));
+    (i < 2 ? pair : root)->insertChild(meshes[i]);
+  }
+  frame();
+  addSquare(*data, 0.25);
+  meshes[0]->requestRecompile();
+  EXPECT_EQ(count(frame(), kRed), 4 * 8 * 8) << "the others have waited for it";
+
+  data->compactMeshes().clear();
+  addSquare(*data, 0.5);
+  for (const auto& mesh : meshes) mesh->setState(MeshGeometry::kNeedsRecompile);
+  meshes[1]->setDirty(Node::kDirtySomething);
+  frame();
+  meshes[3]->setDirty(Node::kDirtySomething);
+  EXPECT_EQ(count(frame(), kRed), 4 * 16 * 16) << "the first was passed before";
+
+  data->addOwner(&listener);
+  for (const auto& mesh : meshes) mesh->requestRecompile();
+  frame();
+  EXPECT_LE(listener.calls, 3) << "by a load, an unload and the end of the walk";
+  data->removeOwner(&listener);
+}
+
 // Else the device would keep a copy of each. Nor does it keep what was changed, and so drawn by
 // itself, once that is merged again.
 TEST_F(Mirror, ManyNewMeshesAreMergedBeforeTheyAreDrawn) {

@@ -216,10 +216,13 @@ void UpdateVisitor::updateVisibility(ChangePacket& packet, UpdateObjectManager& 
 
 // Groups
 
-// The children mark their ancestors as their data is loaded.
+// The children mark their ancestors as their data is loaded. Who waits for a shared mesh, but was
+// passed before the walk came to it, stays marked below the root and follows with the next change.
 void UpdateVisitor::apply(Node& node) {
   finishNode(node, findBridge(node).get());
   visitChildren(node);
+  if (const auto converter = m_worlds.getGeometryConverter(); converter && &node == m_root)
+    converter->tellSharers();
   clearDirtyFlags(node, Node::kDirtyStructure, Node::kDirtyQuietSomething);
 }
 

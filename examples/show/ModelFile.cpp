@@ -104,8 +104,12 @@ class PartCollector : public traverse_mesh_data {
     }
     for (const auto& [look, meshes] : looks) {
       Reference<krScene::LodGroup>& part = m_parts[look];
-      if (!part)
+      if (!part) {
         part = addPart(*product, nearestName(), getTransform().getMatrix(), materialOf(look));
+        // Both sides may be seen, and nobody knows which way it faces.
+        if (dynamic_cast<const scene_surface*>(getPath()->getNode()))
+          part->getAppearance()->forceDrawPropertyS(u"normal", u"automatic");
+      }
       part->insertChild(makeMeshNode(meshes));
     }
   }

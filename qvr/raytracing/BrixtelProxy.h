@@ -85,6 +85,8 @@ class BrixtelProxy : public ParameterProxy {
   float getRTFilterHeight() const { return settings().Filter().Height; }
   void setInteractiveQuality(float frameRate) { changeSettings().DesiredFrameRate(frameRate); }
   float getInteractiveQuality() const { return settings().DesiredFrameRate(); }
+  // How far occlusion reaches. Also a ground that only catches shadows blackens what faces it from
+  // within that distance: for what hangs above one, take less than its height.
   void setRaytracedAODistance(float distance);
   float getRaytracedAODistance() const { return m_occlusionDistance; }
 

@@ -24,7 +24,8 @@ namespace krScene {
 // "material_Color_map_Width" and "material_Color_map_Height" are a centimetre.
 //
 // "Water" may fill a basin exactly. Between very coarse meshes it had better reach into the wall,
-// as with the basin's inner surfaces moved by half of that (nq_srf_offset).
+// as with the basin's inner surfaces moved by half of that (nq_srf_offset). In an aquarium, drawn
+// water is too light before opaque things that are nearer to it than 4 % of its least extent.
 class NacreneParameterGroup : public krSupport::ParameterGroup {
  public:
   using Parameter = krSupport::Parameter;

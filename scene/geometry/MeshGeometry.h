@@ -27,7 +27,8 @@ class MeshGeometry : public Geometry, public krSupport::Guard {
   ~MeshGeometry() override;
 
   kr::Reference<krSupport::GeometryData> getGeometryData() const;
-  // May be null. Sets no flag: for a compiled node the caller sets kNeedsRecompile.
+  // May be null. For a node that is shown, call requestRecompile() next: setState alone leaves the
+  // old shape.
   void setGeometryData(const kr::Reference<krSupport::GeometryData>& data);
 
   State getState() const { return m_state; }  // any thread may ask
@@ -36,7 +37,8 @@ class MeshGeometry : public Geometry, public krSupport::Guard {
   // that shows them. Nodes that share paged data have it read once for each of them.
   void requestRecompile();
 
-  // Only kept. Backs are hidden by getAppearance()->forceDrawPropertyS(u"sided", u"single").
+  // Only kept. Backs are hidden by getAppearance()->forceDrawPropertyS(u"sided", u"single"), unless
+  // "normal" is "automatic".
   bool getDoubleSided() const { return m_doubleSided; }
   void setDoubleSided(bool on);
 

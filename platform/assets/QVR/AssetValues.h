@@ -30,7 +30,8 @@ class AssetValues {
   AssetValues(const assets::IAssetInstance& asset, const TranslationSettings& settings)
       : mAsset(&asset), mSettings(&settings) {}
 
-  std::string kind() const;  // "Metal", "Checker"
+  std::string kind() const;                            // "Metal", "Checker"
+  bool isLiquid() const { return kind() == "Water"; }  // it leaves no air before a wall
   const TranslationSettings& settings() const { return *mSettings; }
 
   bool flag(const char16_t* name, bool otherwise = false) const;

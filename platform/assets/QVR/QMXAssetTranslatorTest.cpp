@@ -109,6 +109,12 @@ TEST_F(Translator, EachFamilyGetsItsColourAsLight) {
   EXPECT_EQ(translator.translate(make(u"Checker").get(), false, true, true), nullptr);
 }
 
+TEST_F(Translator, OnlyWaterIsTracedAsALiquid) {
+  constexpr int kRippledLiquid = 3;
+  EXPECT_EQ(traced(make(u"Water")).uniform<int>("u_procedureMapEnable"), kRippledLiquid);
+  EXPECT_EQ(traced(make(u"SolidGlass")).uniform<int>("u_procedureMapEnable"), 0);
+}
+
 TEST_F(Translator, MapsAreBakedAndLaidByTheUnit) {
   const Asset stone = make(u"Stone");
   const Asset checker = connect(stone, u"material_Color", u"Checker");

@@ -353,10 +353,9 @@ class Writer {
     set("u_normal0Amount", mSurface.bumpAmount * kBumpScale);
 
     constexpr float kRippleLength = 2.6f;  // in the shader's own pattern
-    constexpr int kSolid = 0, kRippledLiquid = 1, kStillLiquid = 2;
+    constexpr int kRipples = 1, kLiquid = 2;
     const float ripples = mAsset.number(u"material_RippleAmount", 0);
-    const int still = mAsset.kind() == "Water" ? kStillLiquid : kSolid;
-    set("u_procedureMapEnable", ripples > 0 ? kRippledLiquid : still);
+    set("u_procedureMapEnable", kRipples * (ripples > 0) + kLiquid * mAsset.isLiquid());
     set("u_procedureMapAmount", ripples);
     set("u_procedureMapTiling", zbq::Vec3f(kRippleLength / mAsset.extent(u"material_RippleSize")));
   }

@@ -17,7 +17,7 @@ struct halcyon_Mtl_Dielectric final
   Texture2D u_transmittanceMap;
   Mat3f u_transmittanceTransform;
   float u_transmittanceAmount = 1;
-  // 1: ripples, where no height map is used; 2: a liquid without them
+  // 1: ripples, where no height map is used; 2: a liquid; 3: both
   int u_procedureMapEnable = 0;
   Vec3f u_procedureMapTiling{1, 1, 1};
   float u_procedureMapAmount = 0;
@@ -98,7 +98,7 @@ Frame halcyon_Mtl_Dielectric::buildDielectricFrame(ShadingServices& services,
   if (u_normal0MapEnable) {
     bumpFromHeightMap(frame, at, u_normal0Map, u_normal0Transform, u_normal0Amount,
                       u_normal0UVScale);
-  } else if (u_procedureMapEnable == 1) {
+  } else if (u_procedureMapEnable & 1) {
     const Vec3f p =
         procedureCoordinates(context.position, u_procedureMapTiling, {-0.6f, -0.6f, 0.5f});
     const Vec3f slope = noiseBumpGradient(services, p, 2.6f, {.octaves = 2}, frame);
@@ -135,7 +135,7 @@ Vec3f halcyon_Mtl_Dielectric::absorptionTransmittance(const ShadingContext& cont
 
 void halcyon_Mtl_Dielectric::shade(ShadingServices& services, ShadingContext& context) const {
   context.exitAbsorption = absorption(context);
-  context.wets = u_procedureMapEnable > 0;
+  context.wets = u_procedureMapEnable & 2;
   shadeMasked(services, context, Hit(context, *this), masking, occlusion, tint,
               [&] { return shadeDielectricLighting(services, context); });
 }

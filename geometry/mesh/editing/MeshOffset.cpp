@@ -117,14 +117,17 @@ void computeNormals(CompactMesh& mesh, const MeshPlaces& places) {
     meshComputeNormals(mesh);
 }
 
-// The bodies of a thickened mesh. `sources` tells of which triangle each new one is a copy.
+// The bodies of a thickened mesh, which begins with its source. `sources` tells of which triangle
+// each new one is a copy.
 class ThickenedBodies {
  public:
-  ThickenedBodies(const CompactMesh& mesh, const MeshPlaces& places, const Array<int>& sources)
+  ThickenedBodies(const CompactMesh& mesh, const CompactMesh& source, const MeshPlaces& places,
+                  const Array<int>& sources)
       : m_mesh(mesh),
         m_places(places),
         m_sources(sources),
-        m_numOld(mesh.getNumTriangles() - sources.size()),
+        m_numOld(source.getNumTriangles()),
+        m_numOldVertices(source.getNumVertices()),
         m_firstOf(mesh.getNumVertices(), -1) {
     for (int t = 0; t < m_numOld; ++t) {
       const MeshTriangle corners = places(mesh.getTriangles()[t]);
@@ -138,11 +141,12 @@ class ThickenedBodies {
   // united in their order. Around a cavity of the mesh it is the other way round: what lies in the
   // wall encloses.
   Remap order(bool isOutwards) {
-    const BitVector isCavity = findCavities();
+    const std::vector<double> volumes = findVolumes();
     std::vector<std::pair<int, bool>> keys;
     for (int t = 0; t < m_mesh.getNumTriangles(); ++t) {
       const int body = bodyOf(t);
-      keys.push_back({m_firstOf[body], (t < m_numOld) == (isOutwards != isCavity.isBitSet(body))});
+      const bool isCavity = volumes[body] < 0;
+      keys.push_back({m_firstOf[body], (t < m_numOld) == (isOutwards != isCavity)});
     }
     std::vector<int> order(keys.size());
     std::iota(order.begin(), order.end(), 0);
@@ -158,32 +162,28 @@ class ThickenedBodies {
     return m_sets.find(m_places(m_mesh.getTriangles()[source][0]));
   }
 
-  // Closed ones whose volume is below 0. Sheets, which have walls, enclose nothing.
-  BitVector findCavities() {
-    std::vector<double> volumeOf(m_mesh.getNumVertices());  // six times
-    BitVector isOld(m_mesh.getNumVertices()), isCavity(m_mesh.getNumVertices());
+  // Of the source's bodies, six times. Sheets, which have walls, enclose nothing.
+  std::vector<double> findVolumes() {
+    std::vector<double> volumes(m_mesh.getNumVertices());
     for (int t = 0; t < m_numOld; ++t) {
       const MeshTriangle& corners = m_mesh.getTriangles()[t];
       const Point start = point(m_mesh.getTriangles()[m_firstOf[bodyOf(t)]][0]);
       const auto at = [&](int i) { return point(corners[i]) - start; };
-      volumeOf[bodyOf(t)] += at(0) * cross(at(1), at(2));
-      for (const int v : corners.vertices) isOld.setBit(v);
+      volumes[bodyOf(t)] += at(0) * cross(at(1), at(2));
     }
-    for (int v = 0; v < m_mesh.getNumVertices(); ++v)
-      if (volumeOf[v] < 0) isCavity.setBit(v);
     for (int t = m_numOld; t < m_mesh.getNumTriangles(); ++t) {
       const auto& corners = m_mesh.getTriangles()[t].vertices;
-      const bool isWall = std::ranges::any_of(corners, [&](int v) { return isOld.isBitSet(v); });
-      if (isWall) isCavity.clearBit(bodyOf(t));
+      const bool isWall = std::ranges::any_of(corners, [&](int v) { return v < m_numOldVertices; });
+      if (isWall) volumes[bodyOf(t)] = 0;
     }
-    return isCavity;
+    return volumes;
   }
   Point point(int v) const { return m_mesh.getVertices()[v].asPoint(); }
 
   const CompactMesh& m_mesh;
   const MeshPlaces& m_places;
   const Array<int>& m_sources;
-  const int m_numOld;
+  const int m_numOld, m_numOldVertices;
   JoinedSets m_sets;
   std::vector<int> m_firstOf;  // triangle of each body
 };
@@ -357,7 +357,7 @@ CompactMesh* MeshOffset::calculate(Array<int>& vertexMap, Array<int>& offsetInde
   vertexMap.resize(m_numVertices);
   offsetIndex.resize(m_numVertices);
   std::iota(vertexMap.begin(), vertexMap.end(), 0);
-  const Remap moved = ThickenedBodies(*result, places, sources).order(m_distance < 0);
+  const Remap moved = ThickenedBodies(*result, m_mesh, places, sources).order(m_distance < 0);
   const bool hasSharpRims = m_mesh.getNormals() && separateWalls(*result, m_mesh);
   computeNormals(*result, places);
   if (hasSharpRims) result->setNormalsComputed(false);

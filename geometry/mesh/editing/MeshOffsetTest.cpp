@@ -398,9 +398,13 @@ TEST_F(MeshOffsetTest, SlotsThatWidenBecomeSolid) {
   EXPECT_NEAR(std::abs(volume(*copy)), 11 * 12 * 14, 1);
 }
 
-// The groove ends in a chamfer, where the cut has a vertex beside a corner of the blade.
+// Where the cut has a vertex beside a corner of the blade, in a chamfer or not, and where turned
+// parts have rounded coordinates.
 TEST_F(MeshOffsetTest, LacqueredGroovesStayOpen) {
-  for (const double chamfer : {1.0, 2.0}) {
+  const struct {
+    double chamfer, start, turn;  // start: of the groove
+  } cases[] = {{1, 0.5, 0}, {1, 0.75, 0}, {2, 1.5, 0}, {1, 4.25, 0.4}};
+  for (const auto& [chamfer, start, turn] : cases) {
     const auto makeBlade = [&](double layer) {  // all its sides are moved outwards by that
       const double slant = (std::numbers::sqrt2 - 1) * layer;
       CompactMesh blade = makePrism({{-layer, 0, -layer},
@@ -409,7 +413,7 @@ TEST_F(MeshOffsetTest, LacqueredGroovesStayOpen) {
                                      {20 + layer, 0, 6 + layer},
                                      {-layer, 0, 6 + layer}},
                                     3 + 2 * layer);
-      const double low = chamfer - 0.5 + layer, high = chamfer + 1 - layer;
+      const double low = start + layer, high = start + 1.5 - layer;
       CompactMesh groove = makePrism({{-1, 0, low}, {30, 0, low}, {30, 0, high}, {-1, 0, high}}, 3);
       for (MeshVertex& p : std::span(groove.getVertices(), 8)) p.y += float(1 + 2 * layer);
       meshReverseWinding(groove, true);
@@ -425,10 +429,15 @@ TEST_F(MeshOffsetTest, LacqueredGroovesStayOpen) {
     };
     m_mesh = makeBlade(0);
     m_cache.clear();
+    const krLinear::AffineMatrix matrix = krLinear::AffineMatrix().rotateX(turn).rotateZ(turn);
+    for (MeshVertex& p : std::span(m_mesh.getVertices(), m_mesh.getNumVertices())) {
+      const krLinear::Point turned = p.asPoint() * matrix;
+      p.set(turned.x, turned.y, turned.z);
+    }
     for (const double layer : {0.05, 0.1, 0.2}) {
       const std::unique_ptr<CompactMesh> lacquer(offset(-layer).calculate(true));
       const double expected = volume(makeBlade(layer)) - volume(m_mesh);
-      EXPECT_NEAR(-volume(*lacquer), expected, 0.01 * expected) << chamfer << " " << layer;
+      EXPECT_NEAR(-volume(*lacquer), expected, 0.01 * expected) << start << " " << layer;
     }
   }
 }

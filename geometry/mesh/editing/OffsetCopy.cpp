@@ -445,15 +445,17 @@ class CopyBuilder {
     return foldOf(a, b, c) + foldOf(b, a, d) - foldOf(d, c, a) - foldOf(c, d, b);
   }
 
-  // Whether that is enough. For a fold that is small beside the new triangles, their edge mustn't
-  // lead far from the surface: it would close a narrow groove.
+  // Whether that is enough. Long triangles of turned parts seem to be folded by rounding alone. For
+  // a fold that is small beside the new triangles, their edge mustn't lead far from the surface.
+  // Either would fill narrow grooves.
   bool isWorthASwap(TopoMeshVertex a, TopoMeshVertex b, TopoMeshVertex c, TopoMeshVertex d) const {
-    constexpr double kSmall = 0.08;   // with 0.05 some grooves close, with 0.15 layers have gaps
-    constexpr double kMostCut = 0.8;  // in distances; with 0.5 layers have gaps, too
+    constexpr double kRounding = 1e-4;  // with 1e-3 some thick layers have more gaps
+    constexpr double kSmall = 0.08;     // with 0.05 some grooves close, with 0.15 layers have gaps
+    constexpr double kMostCut = 1.2;    // in distances; with 1 some sheets have gaps
     const double gain = foldGain(a, b, c, d);
-    if (gain <= leastFold()) return false;
     const double area = areaOf(d.point(), c.point(), a.point()).length() +
                         areaOf(c.point(), d.point(), b.point()).length();
+    if (gain <= std::max(leastFold(), kRounding * area)) return false;
     return gain > kSmall * area || !cutsOff(a, b, c, d, kMostCut);
   }
 

@@ -449,7 +449,7 @@ class CopyBuilder {
   // a fold that is small beside the new triangles, their edge mustn't lead far from the surface.
   // Either would fill narrow grooves.
   bool isWorthASwap(TopoMeshVertex a, TopoMeshVertex b, TopoMeshVertex c, TopoMeshVertex d) const {
-    constexpr double kRounding = 1e-4;  // with 1e-3 some thick layers have more gaps
+    constexpr double kRounding = 1e-5;  // with 1e-4 some furniture has more gaps
     constexpr double kSmall = 0.08;     // with 0.05 some grooves close, with 0.15 layers have gaps
     constexpr double kMostCut = 1.2;    // in distances; with 1 some sheets have gaps
     const double gain = foldGain(a, b, c, d);

@@ -30,6 +30,9 @@ enum HoleQuality {
 // against each other is left open, too: meshMakeOriented() first takes care of these. When the
 // progress is cancelled the mesh stays as it was and the result is 0. Vertices that the loop passes
 // twice may lose a triangle that hangs on them alone.
+//
+// kFaired goes on as the surface bends beside the hole. Only two rows of triangles along the rim
+// tell that: a film that is spanned over a frame with one row is too flat.
 int meshHoleFill(CompactMesh& mesh, const MeshAdjTris& adjacency, const MeshAdjVertices& neighbours,
                  const MeshBoundaries& boundaries, const kr::list<int>& loops, HoleQuality quality,
                  krUtil::Progress& progress);

@@ -70,7 +70,7 @@ void appendStripsAndFans(CompactMesh& result, int firstVertex, const Piece& piec
   appendRuns(result.getTriFans(), firstVertex, fans);
 }
 
-// Normals keep their length. A singular matrix leaves them as they are.
+// Normals get another length where the matrix scales. A singular one leaves them as they are.
 AffineMatrixFlt normalMatrix(const Piece& piece) {
   bool ok;
   AffineMatrix matrix = AffineMatrix(piece.matrix).normalMatrix(ok);

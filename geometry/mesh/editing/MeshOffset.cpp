@@ -45,29 +45,33 @@ class OffsetWriter {
   std::unique_ptr<CompactMesh> write(Array<int>& copyIndex) const {
     const int n = m_mesh.getNumVertices();
     Array<MeshTriangle> triangles;
-    BitVector isUsed(n);
+    std::vector<int> usedBy(2 * n, -1);  // the copy of each vertex, then the second ones
     for (int t = 0; t < m_copy.triangles.size(); ++t) {
       MeshTriangle corners = m_copy.triangles[t];
       for (int& corner : corners.vertices) {
-        const int v = vertexAt(corner % n, m_copy.sources[t]);
-        if (corner >= n) isUsed.setBit(v);
-        corner = corner < n ? v : n + v;
+        const int copy = corner - n;
+        const int v = vertexAt(copy < 0 ? corner : m_copy.vertices[copy], m_copy.sources[t]);
+        corner = copy < 0 ? v : copy < n ? n + v : 2 * n + v;
+        if (copy >= 0) usedBy[corner - n] = copy;
       }
       triangles.append(corners);
     }
-    copyIndex.resize(n);
-    Array<int> originals;
-    for (int v = 0; v < n; ++v) {
-      copyIndex[v] = isUsed.isBitSet(v) ? n + originals.size() : -1;
-      if (isUsed.isBitSet(v)) originals.append(v);
+    copyIndex.resize(2 * n);
+    Array<int> originals, copies;
+    for (int i = 0; i < 2 * n; ++i) {
+      copyIndex[i] = usedBy[i] >= 0 ? n + originals.size() : -1;
+      if (usedBy[i] < 0) continue;
+      originals.append(i % n);
+      copies.append(usedBy[i]);
     }
     for (MeshTriangle& corners : triangles) {
       for (int& v : corners.vertices) v = v < n ? v : copyIndex[v - n];
     }
+    copyIndex.resize(n);
     auto result = std::make_unique<CompactMesh>(m_mesh);
     appendVertexCopies(*result, originals.size(), originals.data());
     for (int i = 0; i < originals.size(); ++i) {
-      const Point& p = m_copy.points[m_places(originals[i])];
+      const Point& p = m_copy.points[copies[i]];
       result->getVertices()[n + i].set(p.x, p.y, p.z);
       result->getSelectedVertices().clearBit(n + i);
     }
@@ -113,34 +117,76 @@ void computeNormals(CompactMesh& mesh, const MeshPlaces& places) {
     meshComputeNormals(mesh);
 }
 
-// Puts all triangles of a body together, and cavities after what encloses them, as bodies are
-// united in their order. `sources` tells of which triangle each new one is a copy.
-void sortBodies(CompactMesh& mesh, const MeshPlaces& places, const Array<int>& sources,
-                bool isOutwards) {
-  const int numTriangles = mesh.getNumTriangles(), numOld = numTriangles - sources.size();
-  JoinedSets sets;
-  const auto placeOf = [&](int triangle, int corner) {
-    return places(mesh.getTriangles()[triangle][corner]);
-  };
-  for (int t = 0; t < numOld; ++t) {
-    sets.join(placeOf(t, 0), placeOf(t, 1));
-    sets.join(placeOf(t, 0), placeOf(t, 2));
+// The bodies of a thickened mesh, which begins with its source. `sources` tells of which triangle
+// each new one is a copy.
+class ThickenedBodies {
+ public:
+  ThickenedBodies(const CompactMesh& mesh, const CompactMesh& source, const MeshPlaces& places,
+                  const Array<int>& sources)
+      : m_mesh(mesh),
+        m_places(places),
+        m_sources(sources),
+        m_numOld(source.getNumTriangles()),
+        m_numOldVertices(source.getNumVertices()),
+        m_firstOf(mesh.getNumVertices(), -1) {
+    for (int t = 0; t < m_numOld; ++t) {
+      const MeshTriangle corners = places(mesh.getTriangles()[t]);
+      m_sets.join(corners[0], corners[1]);
+      m_sets.join(corners[0], corners[2]);
+    }
+    for (int t = m_numOld; t-- > 0;) m_firstOf[bodyOf(t)] = t;
   }
-  std::vector<int> firstOf(mesh.getNumVertices(), -1);  // triangle of each body
-  std::vector<std::pair<int, bool>> keys;
-  for (int t = 0; t < numTriangles; ++t) {
-    const int source = t < numOld ? t : sources[t - numOld];
-    int& first = firstOf[sets.find(placeOf(source, 0))];
-    if (first < 0) first = source;
-    keys.push_back({first, (t < numOld) == isOutwards});
+
+  // Puts all triangles of a body together, and cavities after what encloses them, as bodies are
+  // united in their order. Around a cavity of the mesh it is the other way round: what lies in the
+  // wall encloses.
+  Remap order(bool isOutwards) {
+    const std::vector<double> volumes = findVolumes();
+    std::vector<std::pair<int, bool>> keys;
+    for (int t = 0; t < m_mesh.getNumTriangles(); ++t) {
+      const int body = bodyOf(t);
+      const bool isCavity = volumes[body] < 0;
+      keys.push_back({m_firstOf[body], (t < m_numOld) == (isOutwards != isCavity)});
+    }
+    std::vector<int> order(keys.size());
+    std::iota(order.begin(), order.end(), 0);
+    std::ranges::stable_sort(order, {}, [&](int t) { return keys[t]; });
+    Remap moved(int(order.size()), int(order.size()));
+    for (int i = 0; i < int(order.size()); ++i) moved.set(order[i], i);
+    return moved;
   }
-  std::vector<int> order(numTriangles);
-  std::iota(order.begin(), order.end(), 0);
-  std::ranges::stable_sort(order, {}, [&](int t) { return keys[t]; });
-  Remap moved(numTriangles, numTriangles);
-  for (int i = 0; i < numTriangles; ++i) moved.set(order[i], i);
-  moveTriangles(mesh, moved);
-}
+
+ private:
+  int bodyOf(int triangle) {
+    const int source = triangle < m_numOld ? triangle : m_sources[triangle - m_numOld];
+    return m_sets.find(m_places(m_mesh.getTriangles()[source][0]));
+  }
+
+  // Of the source's bodies, six times. Sheets, which have walls, enclose nothing.
+  std::vector<double> findVolumes() {
+    std::vector<double> volumes(m_mesh.getNumVertices());
+    for (int t = 0; t < m_numOld; ++t) {
+      const MeshTriangle& corners = m_mesh.getTriangles()[t];
+      const Point start = point(m_mesh.getTriangles()[m_firstOf[bodyOf(t)]][0]);
+      const auto at = [&](int i) { return point(corners[i]) - start; };
+      volumes[bodyOf(t)] += at(0) * cross(at(1), at(2));
+    }
+    for (int t = m_numOld; t < m_mesh.getNumTriangles(); ++t) {
+      const auto& corners = m_mesh.getTriangles()[t].vertices;
+      const bool isWall = std::ranges::any_of(corners, [&](int v) { return v < m_numOldVertices; });
+      if (isWall) volumes[bodyOf(t)] = 0;
+    }
+    return volumes;
+  }
+  Point point(int v) const { return m_mesh.getVertices()[v].asPoint(); }
+
+  const CompactMesh& m_mesh;
+  const MeshPlaces& m_places;
+  const Array<int>& m_sources;
+  const int m_numOld, m_numOldVertices;
+  JoinedSets m_sets;
+  std::vector<int> m_firstOf;  // triangle of each body
+};
 
 // Gives the walls, which are the new triangles with vertices of the source, vertices of their own.
 // So their normals leave those of the surface and of its copy alone, and each other's where the
@@ -284,8 +330,9 @@ std::unique_ptr<CompactMesh> MeshOffset::thicken(const MeshPlaces& places, Array
   const auto build = [&](const CompactMesh& surface, const MeshPlaces& places,
                          const MeshBoundaries& boundaries, const MeshAdjTris& adjacency) {
     const OffsetSurface side(surface, boundaries, adjacency, m_distance);
-    const Array<OffsetPlace> ways = findOffsetPlaces(side);
-    const OffsetCopy copy = makeOffsetCopy(side, boundaries, ways);
+    const kr::vector<OffsetCorner> corners = findOffsetCorners(side);
+    const Array<OffsetPlace> ways = findOffsetPlaces(side, corners);
+    const OffsetCopy copy = makeOffsetCopy(side, boundaries, corners, ways);
     sources = copy.sources;
     auto result = OffsetWriter(m_mesh, places, copy).write(offsetIndex);
     for (int v = 0; v < offsetIndex.size(); ++v) {
@@ -310,10 +357,11 @@ CompactMesh* MeshOffset::calculate(Array<int>& vertexMap, Array<int>& offsetInde
   vertexMap.resize(m_numVertices);
   offsetIndex.resize(m_numVertices);
   std::iota(vertexMap.begin(), vertexMap.end(), 0);
+  const Remap moved = ThickenedBodies(*result, m_mesh, places, sources).order(m_distance < 0);
   const bool hasSharpRims = m_mesh.getNormals() && separateWalls(*result, m_mesh);
   computeNormals(*result, places);
   if (hasSharpRims) result->setNormalsComputed(false);
-  sortBodies(*result, places, sources, m_distance < 0);
+  moveTriangles(*result, moved);
   return result.release();
 }
 

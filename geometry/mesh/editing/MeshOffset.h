@@ -17,16 +17,18 @@ namespace krGeom {
 // with hardly a gap. A sheet before the back of another, or of its own next turn, is thickened up
 // to there at most. The copy of a bowl whose radius is less than the distance may stand above its
 // rim like a dome. Outwards, places between fins of different heights, or whose sides lean by more
-// than 18 degrees, may be enclosed twice, and count so in the volume. Edges and corners sharper
-// than 10 degrees are cut off there, and the sides beside them are too thin. Along rims that are
-// rough, as where a scan was cut, and where the part is narrower than about two layers, as in a
-// boat's bow, the result may cross itself: before it is cut, MeshRepair mends that, turned outward
-// and with checkSelfIntersection(true). Where each triangle has corners of its own, as in many
-// files, meshCompact comes before. The mesh and what was derived from it are referred to.
+// than 18 degrees, may be enclosed twice, and count so in the volume. Over the teeth of racks a
+// layer that is thicker than they are high can be a third too thin. Edges and corners sharper than
+// 10 degrees are cut off there, and the sides beside them are too thin. Along rims that are rough,
+// as where a scan was cut, and where the part is narrower than about two layers, as in a boat's
+// bow, the result may cross itself: before it is cut, MeshRepair mends that, turned outward and
+// with checkSelfIntersection(true). Where each triangle has corners of its own, as in many files,
+// meshCompact comes before. The mesh and what was derived from it are referred to.
 //
-// A corner has one copy. Where a rounded edge ends in it, as at the feet of a duct that goes over
-// from square to round, that lies up to 1.4 distances away, and long triangles are too thick over
-// their whole length. A maximum chord in the tessellation keeps this near the corner.
+// A corner has one copy, or two where its sides face away from each other, as where a beam lies
+// across another. Where a rounded edge ends in it, as at the feet of a duct that goes over from
+// square to round, that lies up to 1.4 distances away, and long triangles are too thick over their
+// whole length. A maximum chord in the tessellation keeps this near the corner.
 //
 // Between two posts that are closer to each other than two distances the layer may leave gaps. So
 // thicken the parts of a machine one by one, before they are united.
@@ -47,8 +49,9 @@ class MeshOffset {
   // each before its cavity: so list a housing before what stands in it if they are to be united
   // afterwards. The caller deletes the result.
   CompactMesh* calculate(bool closedShell);
-  // Everything. Tells where the vertices of the mesh are in it, and where their copies are, -1 for
-  // one that was taken out, went into another or was kept in the middle of a wall.
+  // Everything. Tells where the vertices of the mesh are in it, and where their copies are: the
+  // first one where a corner has two, and -1 for one that was taken out, went into another or was
+  // kept in the middle of a wall.
   CompactMesh* calculate(Array<int>& vertexMap, Array<int>& offsetIndex);
 
  private:

@@ -23,7 +23,9 @@
 #include "geometry/mesh/elements/TriangleEdges.h"
 #include "geometry/mesh/measuring/MeshMass.h"
 #include "geometry/mesh/queries/MeshClosestPoint.h"
+#include "geometry/mesh/repair/MeshCompact.h"
 #include "geometry/mesh/repair/MeshUnite.h"
+#include "geometry/mesh/repair/TestBodies.h"
 #include "geometry/plane/TriangulatePolygon.h"
 
 namespace krGeom {
@@ -394,6 +396,75 @@ TEST_F(MeshOffsetTest, SlotsThatWidenBecomeSolid) {
   m_mesh = makePrism(profile, 10);
   const std::unique_ptr<CompactMesh> copy(offset(-2).calculate(false));
   EXPECT_NEAR(std::abs(volume(*copy)), 11 * 12 * 14, 1);
+}
+
+// Where the cut has a vertex beside a corner of the blade, in a chamfer or not, and where turned
+// parts have rounded coordinates.
+TEST_F(MeshOffsetTest, LacqueredGroovesStayOpen) {
+  const struct {
+    double chamfer, start, turn;  // start: of the groove
+  } cases[] = {{1, 0.5, 0}, {1, 0.75, 0}, {2, 1.5, 0}, {1, 4.25, 0.4}};
+  for (const auto& [chamfer, start, turn] : cases) {
+    const auto makeBlade = [&](double layer) {  // all its sides are moved outwards by that
+      const double slant = (std::numbers::sqrt2 - 1) * layer;
+      CompactMesh blade = makePrism({{-layer, 0, -layer},
+                                     {20 - chamfer + slant, 0, -layer},
+                                     {20 + layer, 0, chamfer - slant},
+                                     {20 + layer, 0, 6 + layer},
+                                     {-layer, 0, 6 + layer}},
+                                    3 + 2 * layer);
+      const double low = start + layer, high = start + 1.5 - layer;
+      CompactMesh groove = makePrism({{-1, 0, low}, {30, 0, low}, {30, 0, high}, {-1, 0, high}}, 3);
+      for (MeshVertex& p : std::span(groove.getVertices(), 8)) p.y += float(1 + 2 * layer);
+      meshReverseWinding(groove, true);
+      kr::list<MeshPlacement> parts;
+      parts.append({{}, &blade});
+      parts.append({{}, &groove});
+      CompactMesh result;
+      meshConcatenate(result, parts, nullptr, nullptr);
+      EXPECT_TRUE(meshUniteBodies(result));
+      krUtil::Progress progress;
+      meshCompact(result, progress);
+      return result;
+    };
+    m_mesh = makeBlade(0);
+    m_cache.clear();
+    const krLinear::AffineMatrix matrix = krLinear::AffineMatrix().rotateX(turn).rotateZ(turn);
+    for (MeshVertex& p : std::span(m_mesh.getVertices(), m_mesh.getNumVertices())) {
+      const krLinear::Point turned = p.asPoint() * matrix;
+      p.set(turned.x, turned.y, turned.z);
+    }
+    for (const double layer : {0.05, 0.1, 0.2}) {
+      const std::unique_ptr<CompactMesh> lacquer(offset(-layer).calculate(true));
+      const double expected = volume(makeBlade(layer)) - volume(m_mesh);
+      EXPECT_NEAR(-volume(*lacquer), expected, 0.01 * expected) << start << " " << layer;
+    }
+  }
+}
+
+// Each corner where the top of the lower one meets the bottom of the upper one has two copies. Also
+// with a normal for each side, where the corners have several vertices.
+TEST_F(MeshOffsetTest, BeamsThatLieAcrossEachOtherKeepTheirCorners) {
+  CompactMesh beams = test::makeBoxes({{{14, 4, 3}, {0, 5, 0}}, {{4, 14, 3}, {5, 0, 3}}});
+  ASSERT_TRUE(meshUniteBodies(beams));
+  for (const bool hasNormals : {false, true}) {
+    m_mesh = hasNormals ? test::addNormals(beams) : beams;
+    m_cache.clear();
+    for (const double grown : {-1.0, -0.5, 0.5, 1.0}) {  // by half of that on each side
+      Array<int> vertexMap, copies;
+      const std::unique_ptr<CompactMesh> shell(offset(-grown / 2).calculate(vertexMap, copies));
+      const double beam = (14 + grown) * (4 + grown) * (3 + grown);
+      const double shared = (4 + grown) * (4 + grown) * grown;  // or the neck between them
+      EXPECT_NEAR(volume(m_mesh) - volume(*shell), 2 * beam - shared, 1e-3) << grown;
+      EXPECT_EQ(test::countHoles(*shell), 0) << grown;
+      for (int v = 0; v < m_mesh.getNumVertices(); ++v) {
+        if (copies[v] < 0) continue;
+        const krLinear::Point copy = shell->getVertices()[copies[v]].asPoint();
+        const double gap = (copy - m_mesh.getVertices()[v].asPoint()).length();
+        EXPECT_LT(gap, std::sqrt(0.75) * std::abs(grown) + 1e-5) << grown;  // at a cube's corner
+      }
+    }
+  }
 }
 
 // Folded up from five rectangles that share the bottom's corners only.
@@ -814,12 +885,15 @@ TEST_F(MeshOffsetTest, ListsTheOutsideFirst) {
   }
 }
 
-// Else the cavities, which all came last, would take away what stands in them, or be filled.
+// Else the cavities, which all came last, would take away what stands in them, or be filled. That
+// may also be the housing's own cavity.
 TEST_F(MeshOffsetTest, HollowBodiesHoldOthersWhenUnited) {
-  for (const bool holdsSheet : {false, true}) {
+  enum { kBox, kSheet, kCavity };
+  for (const int kind : {kBox, kSheet, kCavity}) {
     CompactMesh housing = test::makeBox({10, 10, 10});
-    CompactMesh part = holdsSheet ? test::makeSheet(3) : test::makeBox({2, 2, 2});
+    CompactMesh part = kind == kSheet ? test::makeSheet(3) : test::makeBox({2, 2, 2});
     part.deleteNormals();
+    if (kind == kCavity) meshReverseWinding(part, true);
     for (MeshVertex& p : std::span(part.getVertices(), part.getNumVertices())) {
       p = {p.x + 4, p.y + 4, p.z + 4};
     }
@@ -833,7 +907,7 @@ TEST_F(MeshOffsetTest, HollowBodiesHoldOthersWhenUnited) {
       if (distance < 0) meshReverseWinding(*shell, true);
       const double expected = volume(*shell);
       EXPECT_TRUE(meshUniteBodies(*shell));
-      EXPECT_NEAR(volume(*shell), expected, 1e-3) << holdsSheet << " " << distance;
+      EXPECT_NEAR(volume(*shell), expected, 1e-3) << kind << " " << distance;
     }
   }
 }

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <functional>
 #include <limits>
+#include <numeric>
 #include <utility>
 
 #include "geometry/mesh/editing/OffsetThreads.h"
@@ -25,16 +26,17 @@ using krLinear::Vector;
 class CopyBuilder {
  public:
   CopyBuilder(const OffsetSurface& surface, const MeshBoundaries& boundaries,
-              const Array<OffsetPlace>& places)
+              const kr::vector<OffsetCorner>& corners, const Array<OffsetPlace>& places)
       : m_surface(surface),
         m_boundaries(boundaries),
+        m_corners(corners),
         m_places(places),
-        m_numVertices(places.size()),
+        m_numVertices(surface.mesh().getNumVertices()),
         m_distance(std::abs(surface.distance())),
-        m_changes(m_numVertices),
-        m_isBesideChange(m_numVertices),
-        m_tookFilm(m_numVertices),
-        m_answers(m_numVertices),
+        m_changes(places.size()),
+        m_isBesideChange(places.size()),
+        m_tookFilm(places.size()),
+        m_answers(places.size()),
         m_tracer(surface.tracer()) {
     std::ranges::fill(m_changes, 0.0);
     for (const OffsetPlace& place : places) m_normals.append(place.normal);
@@ -57,29 +59,60 @@ class CopyBuilder {
  private:
   TopoMeshVertex base(int v) const { return {&m_mesh, v}; }
   TopoMeshVertex copyOf(int v) const { return {&m_mesh, m_numVertices + v}; }
+  int vertexOf(int copy) const {
+    return copy < m_numVertices ? copy : m_corners[copy - m_numVertices].vertex;
+  }
   bool isCopy(TopoMeshVertex v) const { return int(v.hash()) >= m_numVertices; }
-  int originalOf(TopoMeshVertex v) const { return int(v.hash()) % m_numVertices; }
-  const OffsetPlace& placeOf(TopoMeshVertex copy) const { return m_places[originalOf(copy)]; }
-  const Normal& normalAt(TopoMeshVertex copy) const { return m_normals[originalOf(copy)]; }
+  int numberOf(TopoMeshVertex copy) const { return int(copy.hash()) - m_numVertices; }
+  const OffsetPlace& placeOf(TopoMeshVertex copy) const { return m_places[numberOf(copy)]; }
+  const Normal& normalAt(TopoMeshVertex copy) const { return m_normals[numberOf(copy)]; }
   bool isInWall(TopoMeshVertex copy) const { return placeOf(copy).state == OffsetPlace::kInWall; }
-  bool tookFilm(TopoMeshVertex copy) const { return m_tookFilm.isBitSet(originalOf(copy)); }
+  bool tookFilm(TopoMeshVertex copy) const { return m_tookFilm.isBitSet(numberOf(copy)); }
 
-  Point pointAt(int v, double share) const {
-    return m_surface.point(v) - m_places[v].way * (share * m_surface.distance());
+  Point pointAt(int copy, double share) const {
+    return m_surface.point(vertexOf(copy)) - m_places[copy].way * (share * m_surface.distance());
   }
 
   void addCopy() {
     const CompactMesh& mesh = m_surface.mesh();
-    m_mesh.reserve(2 * m_numVertices, mesh.getNumTriangles());
+    m_mesh.reserve(m_numVertices + m_places.size(), mesh.getNumTriangles());
     for (int v = 0; v < m_numVertices; ++v) m_mesh.allocVertex(m_surface.point(v));
-    for (int v = 0; v < m_numVertices; ++v) m_mesh.allocVertex(pointAt(v, 1));
-    const Array<MeshTriangle> triangles = cutOffsetThreads(m_surface, m_places);
+    for (int i = 0; i < m_places.size(); ++i) m_mesh.allocVertex(pointAt(i, 1));
+    Array<MeshTriangle> triangles = cutOffsetThreads(m_surface, m_places);
     const BitVector isSolid = findSolid(triangles);
-    for (int t = 0; t < triangles.size(); ++t) {
-      const auto [a, b, c] = triangles[t].vertices;
-      if (a < 0 || isSolid.isBitSet(a)) continue;
+    Array<int> sources(triangles.size());
+    std::iota(sources.begin(), sources.end(), 0);
+    partCorners(triangles, sources);
+    for (int i = 0; i < triangles.size(); ++i) {
+      const auto [a, b, c] = triangles[i].vertices;
+      if (a < 0 || isSolid.isBitSet(vertexOf(a))) continue;
       m_mesh.allocTriangle(copyOf(c), copyOf(b), copyOf(a));
-      m_sources.append(t);
+      m_sources.append(sources[i]);
+    }
+  }
+
+  // Gives corners their second copies, unless a thread was cut there. Two neighbours may both be
+  // parted at the edge between them, so their triangles there come last.
+  void partCorners(Array<MeshTriangle>& triangles, Array<int>& sources) const {
+    kr::vector<int> parted;
+    for (int i = 0; i < m_corners.size(); ++i) {
+      const int v = m_corners[i].vertex;
+      const int* const around = m_surface.adjacency().triIndices(v);
+      const auto holds = [&](int t) { return cornerOf(triangles[t], v) >= 0; };
+      if (!std::all_of(around, around + m_surface.adjacency().numTris(v), holds)) continue;
+      for (const int t : m_corners[i].second)
+        triangles[t].vertices[cornerOf(triangles[t], v)] = m_numVertices + i;
+      parted.append(i);
+    }
+    for (const int i : parted) {
+      const auto& [first, own, next, continued, around] = m_corners[i];
+      const int second = m_numVertices + i;
+      const auto endOfEdge = [&](int t, int v) {
+        return triangles[t][nextCorner(cornerOf(triangles[t], v))];
+      };
+      triangles.append({{first, endOfEdge(own.front(), second), second}});
+      triangles.append({{second, endOfEdge(next, first), first}});
+      for (const int t : continued) sources.append(t);
     }
   }
 
@@ -92,8 +125,9 @@ class CopyBuilder {
       pieces.join(corners[1], corners[2]);
     }
     BitVector isHollow(m_numVertices), isSolid(m_numVertices);
-    for (int v = 0; v < m_numVertices; ++v) {
-      if (m_places[v].state != OffsetPlace::kInWall || m_surface.isSheet(v))
+    for (int i = 0; i < m_places.size(); ++i) {
+      const int v = vertexOf(i);
+      if (m_places[i].state != OffsetPlace::kInWall || m_surface.isSheet(v))
         isHollow.setBit(pieces.find(v));
     }
     for (int v = 0; v < m_numVertices; ++v) {
@@ -121,8 +155,9 @@ class CopyBuilder {
     // With 1 there are more folds; with 0.9, gaps are left round sheets within thin walls.
     constexpr double kShare = 0.95;
     OffsetCopy result;
-    for (int v = 0; v < m_numVertices; ++v) {
-      result.points.append(pointAt(v, isInWall(copyOf(v)) ? kShare : 1));
+    for (int i = 0; i < m_places.size(); ++i) {
+      result.points.append(pointAt(i, isInWall(copyOf(i)) ? kShare : 1));
+      result.vertices.append(vertexOf(i));
     }
     for (TopoMeshFace f = m_mesh.firstFace(); f; f = f.next()) {
       const TopoMeshEdge e = f.edge();
@@ -159,31 +194,35 @@ class CopyBuilder {
   }
 
   void noteChange(TopoMeshVertex v) {
-    if (isCopy(v)) m_isBesideChange.setBit(originalOf(v));
+    if (isCopy(v)) m_isBesideChange.setBit(numberOf(v));
     m_hasChanged = true;
   }
 
   // Calls act for all copies, and again for those beside a change until there is none.
   template <class Act>
   void forEachBesideChanges(const Act& act) {
-    for (int v = 0; v < m_numVertices; ++v) m_isBesideChange.setBit(v);
+    for (int i = 0; i < m_places.size(); ++i) m_isBesideChange.setBit(i);
     while (m_isBesideChange.numSet() > 0) {
       const BitVector isBeside = m_isBesideChange;
       m_isBesideChange.clearBits();
-      for (int v = 0; v < m_numVertices; ++v) {
-        if (isBeside.isBitSet(v) && copyOf(v).edge()) act(copyOf(v));
+      for (int i = 0; i < m_places.size(); ++i) {
+        if (isBeside.isBitSet(i) && copyOf(i).edge()) act(copyOf(i));
       }
     }
   }
 
+  // The end takes over the sides of a copy that was at its place, and so their normal. But where
+  // that changes nothing, it has them already: cuts leave such vertices beside corners.
   bool contract(TopoMeshEdge e) {
+    constexpr double kNothing = 1e-3;  // in distances: thin layers have rounded coordinates
     const TopoMeshVertex end = e.secondVertex();
     const double change = changeBy(e);
-    const bool wasApart = placeOf(e.firstVertex()).state == OffsetPlace::kApart;
+    const bool bringsSides =
+        placeOf(e.firstVertex()).state == OffsetPlace::kApart && change > kNothing * m_distance;
     const Normal normal(normalAt(end) + normalAt(e.firstVertex()));
     if (!m_mesh.contractEdge(e)) return false;
-    if (wasApart) m_normals[originalOf(end)] = normal;
-    m_changes[originalOf(end)] = std::max(m_changes[originalOf(end)], change);
+    if (bringsSides) m_normals[numberOf(end)] = normal;
+    m_changes[numberOf(end)] = std::max(m_changes[numberOf(end)], change);
     noteChange(end);
     for (TopoMeshEdgeVertexIterator it(end); it.valid(); it.next()) {
       noteChange(it.edge().secondVertex());
@@ -232,7 +271,7 @@ class CopyBuilder {
     }
     std::sort(steps.begin(), steps.end());
     for (const Step& step : steps) {
-      const int end = originalOf(step.edge.secondVertex());
+      const int end = numberOf(step.edge.secondVertex());
       const bool isGood =
           isFilm && !staysOnRim ? canLeaveWall(step.edge) : gainOf(step.edge) >= -leastFold();
       if (!isGood || !contract(step.edge)) continue;
@@ -270,7 +309,7 @@ class CopyBuilder {
     }
     const bool isApart = placeOf(edge.firstVertex()).state == OffsetPlace::kApart;
     const double height = isApart || area == 0 ? highest : sum / area;
-    return m_changes[originalOf(edge.firstVertex())] + height;
+    return m_changes[numberOf(edge.firstVertex())] + height;
   }
 
   static Vector areaOf(const Point& a, const Point& b, const Point& c) {
@@ -406,6 +445,20 @@ class CopyBuilder {
     return foldOf(a, b, c) + foldOf(b, a, d) - foldOf(d, c, a) - foldOf(c, d, b);
   }
 
+  // Whether that is enough. Long triangles of turned parts seem to be folded by rounding alone. For
+  // a fold that is small beside the new triangles, their edge mustn't lead far from the surface.
+  // Either would fill narrow grooves.
+  bool isWorthASwap(TopoMeshVertex a, TopoMeshVertex b, TopoMeshVertex c, TopoMeshVertex d) const {
+    constexpr double kRounding = 1e-5;  // with 1e-4 some furniture has more gaps
+    constexpr double kSmall = 0.08;     // with 0.05 some grooves close, with 0.15 layers have gaps
+    constexpr double kMostCut = 1.2;    // in distances; with 1 some sheets have gaps
+    const double gain = foldGain(a, b, c, d);
+    const double area = areaOf(d.point(), c.point(), a.point()).length() +
+                        areaOf(c.point(), d.point(), b.point()).length();
+    if (gain <= std::max(leastFold(), kRounding * area)) return false;
+    return gain > kSmall * area || !cutsOff(a, b, c, d, kMostCut);
+  }
+
   bool isFolded(TopoMeshVertex copy) const {
     for (TopoMeshEdgeVertexIterator it(copy); it.valid(); it.next()) {
       const TopoMeshEdge e = it.edge();
@@ -419,7 +472,7 @@ class CopyBuilder {
   // than a corner that is lost.
   void unfold() {
     const auto isLessFolded = [&](TopoMeshVertex a, TopoMeshVertex b, TopoMeshVertex c,
-                                  TopoMeshVertex d) { return foldGain(a, b, c, d) > leastFold(); };
+                                  TopoMeshVertex d) { return isWorthASwap(a, b, c, d); };
     for (const double mostChange : {kNextToNothing * m_distance, m_distance}) {
       bool areFolded = false;
       forEachBesideChanges([&](TopoMeshVertex copy) {
@@ -522,6 +575,7 @@ class CopyBuilder {
 
   const OffsetSurface& m_surface;
   const MeshBoundaries& m_boundaries;
+  const kr::vector<OffsetCorner>& m_corners;
   const Array<OffsetPlace>& m_places;
   const int m_numVertices;
   const double m_distance;  // without the sign
@@ -539,8 +593,9 @@ class CopyBuilder {
 }  // namespace
 
 OffsetCopy makeOffsetCopy(const OffsetSurface& surface, const MeshBoundaries& boundaries,
+                          const kr::vector<OffsetCorner>& corners,
                           const Array<OffsetPlace>& places) {
-  return CopyBuilder(surface, boundaries, places).run();
+  return CopyBuilder(surface, boundaries, corners, places).run();
 }
 
 }  // namespace krGeom

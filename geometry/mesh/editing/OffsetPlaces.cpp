@@ -43,11 +43,16 @@ constexpr double kLeadsFar = 3;   // sides that lead so far need the distance al
 class PlaceFinder {
  public:
   PlaceFinder(const OffsetSurface& surface, RayTracer& tracer, int vertex)
+      : PlaceFinder(surface, tracer, vertex, surface.adjacency().triIndices(vertex),
+                    surface.adjacency().numTris(vertex)) {}
+  // For one of two copies, which keeps the distance from some of the triangles there.
+  PlaceFinder(const OffsetSurface& surface, RayTracer& tracer, int vertex, const int* around,
+              int numAround)
       : m_surface(surface),
         m_tracer(tracer),
         m_start(surface.point(vertex)),
-        m_around(surface.adjacency().triIndices(vertex)),
-        m_numAround(surface.adjacency().numTris(vertex)),
+        m_around(around),
+        m_numAround(numAround),
         m_vertex(vertex) {}
 
   OffsetPlace find() {
@@ -106,15 +111,12 @@ class PlaceFinder {
   // On the shortest way that keeps the distance from all triangles around the vertex, or along
   // their normal where there is no such way.
   OffsetPlace findFirst() const {
-    constexpr double kLongest = 30;  // an edge of 4 degrees; also where triangles are turned over
-    kr::vector<OffsetPlane> planes;
-    for (int i = 0; i < m_numAround; ++i) {
-      const Normal& normal = m_surface.normal(m_around[i]);
-      if (normal.isValid()) planes.append({normal});
-    }
-    const Normal normal = planes.isEmpty() ? Normal::zAxis : normalAround(planes[0].normal);
-    const std::optional<Vector> way = findOffsetWay(planes);
-    return {OffsetPlace::kApart, normal, way && way->length() < kLongest ? *way : normal};
+    const auto isValid = [&](int t) { return m_surface.normal(t).isValid(); };
+    const int* const end = m_around + m_numAround;
+    const int* const first = std::find_if(m_around, end, isValid);
+    const Normal normal = first == end ? Normal::zAxis : normalAround(m_surface.normal(*first));
+    const Vector way = findWayFrom(m_surface, m_around, m_numAround).value_or(normal);
+    return {OffsetPlace::kApart, normal, way};
   }
 
   // Whether a normal leads away from a triangle around the vertex, as the mean at the rim of a flat
@@ -140,7 +142,7 @@ class PlaceFinder {
       const MeshTriangle& corners = m_surface.mesh().getTriangles()[t];
       const int next = corners[nextCorner(cornerOf(corners, m_vertex))];
       const int beside = m_surface.across(t, m_vertex, next);
-      if (beside < 0) continue;
+      if (std::find(m_around, m_around + m_numAround, beside) == m_around + m_numAround) continue;
       const Normal &a = m_surface.normal(t), &b = m_surface.normal(beside);
       if (a.isValid() && b.isValid()) sum += (a + b) * angle(a, b);
     }
@@ -507,12 +509,23 @@ class PlaceFinder {
 
 }  // namespace
 
-Array<OffsetPlace> findOffsetPlaces(const OffsetSurface& surface) {
-  Array<OffsetPlace> places(surface.mesh().getNumVertices());
-  krUtil::forEachBlock(places.size(), 1000, [&](int, int begin, int end) {
+Array<OffsetPlace> findOffsetPlaces(const OffsetSurface& surface,
+                                    const kr::vector<OffsetCorner>& corners) {
+  const int numVertices = surface.mesh().getNumVertices();
+  Array<OffsetPlace> places(numVertices + corners.size());
+  krUtil::forEachBlock(numVertices, 1000, [&](int, int begin, int end) {
     RayTracer tracer = surface.tracer();
     for (int v = begin; v < end; ++v) places[v] = PlaceFinder(surface, tracer, v).find();
   });
+  RayTracer tracer = surface.tracer();
+  for (int i = 0; i < corners.size(); ++i) {
+    const int v = corners[i].vertex;
+    const auto find = [&](const kr::vector<int>& around) {
+      return PlaceFinder(surface, tracer, v, around.data(), around.size()).find();
+    };
+    places[v] = find(corners[i].around[0]);
+    places[numVertices + i] = find(corners[i].around[1]);
+  }
   return places;
 }
 

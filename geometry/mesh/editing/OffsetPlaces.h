@@ -1,6 +1,6 @@
 #pragma once
 
-#include "geometry/mesh/editing/OffsetSurface.h"
+#include "geometry/mesh/editing/OffsetCorners.h"
 
 namespace krGeom {
 
@@ -17,7 +17,8 @@ struct OffsetPlace {
   krLinear::Vector way;     // from the copy to the vertex, in distances
 };
 
-// One for each vertex.
-Array<OffsetPlace> findOffsetPlaces(const OffsetSurface& surface);
+// One for each vertex, and then the second ones of the corners that have two.
+Array<OffsetPlace> findOffsetPlaces(const OffsetSurface& surface,
+                                    const kr::vector<OffsetCorner>& corners);
 
 }  // namespace krGeom

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "geometry/mesh/connectivity/MeshComponents.h"
+#include "geometry/mesh/editing/OffsetWay.h"
 #include "geometry/mesh/elements/MeshTriangles.h"
 #include "geometry/mesh/elements/TriangleEdges.h"
 #include "geometry/mesh/measuring/MeshMeasures.h"
@@ -112,6 +113,18 @@ double OffsetSurface::heightOver(const MeshCoord& foot, const Vector& gap) const
       steepest = rise;
   }
   return steepest;
+}
+
+std::optional<Vector> findWayFrom(const OffsetSurface& surface, const int* triangles,
+                                  int numTriangles) {
+  constexpr double kLongest = 30;  // an edge of 4 degrees; also where triangles are turned over
+  kr::vector<OffsetPlane> planes;
+  for (int i = 0; i < numTriangles; ++i) {
+    const Normal& normal = surface.normal(triangles[i]);
+    if (normal.isValid()) planes.append({normal});
+  }
+  const std::optional<Vector> way = findOffsetWay(planes);
+  return way && way->length() < kLongest ? way : std::nullopt;
 }
 
 bool isSurfaceBetween(RayTracer& tracer, const Point& a, const Point& b) {

@@ -63,6 +63,11 @@ class OffsetSurface {
   BitVector m_hasRim;  // for each piece
 };
 
+// The shortest way that keeps the distance from the planes of these triangles, in distances.
+// Nothing where they face each other, or nearly so.
+std::optional<krLinear::Vector> findWayFrom(const OffsetSurface& surface, const int* triangles,
+                                            int numTriangles);
+
 // Whether the straight way between two places leads through the surface.
 bool isSurfaceBetween(RayTracer& tracer, const krLinear::Point& a, const krLinear::Point& b);
 

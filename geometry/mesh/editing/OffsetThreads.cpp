@@ -23,7 +23,7 @@ class ThreadCutter {
   }
 
   Array<MeshTriangle> run() {
-    for (int v = 0; v < m_places.size(); ++v) {
+    for (int v = 0; v < m_surface.mesh().getNumVertices(); ++v) {
       if (isFree(v)) cut(findKnot(v));
     }
     return m_triangles;

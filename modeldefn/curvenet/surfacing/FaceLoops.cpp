@@ -1,5 +1,7 @@
 #include "modeldefn/curvenet/surfacing/FaceLoops.h"
 
+#include <bit>
+#include <map>
 #include <numbers>
 #include <queue>
 #include <set>
@@ -48,67 +50,72 @@ class Parts {
  public:
   Parts(const Loop& loop, const std::vector<Edge>& edges) : m_loop(loop), m_edges(edges) {}
 
-  void add(int edge, int corner) { m_strands.push_back({edge, corner, m_count++}); }
+  void add(int edge, int corner) {
+    m_strands.push_back({edge, corner, m_count++, Corners(1) << corner});
+  }
   int count() const { return m_count; }
   bool unite(int strand, int other);  // false when they were
   bool areCrossed() const;
   bool areOpposite() const;
 
  private:
+  using Corners = unsigned;  // a bit for each
   struct Strand {
-    int edge, corner, part;
+    int edge, corner;
+    int next;         // towards the strand that stands for the part
+    Corners corners;  // of the part, if it is that one
   };
-  using Corners = std::vector<int>;
 
-  std::vector<Corners> corners() const;  // by part
-  bool cross(const Corners& a, const Corners& b) const;
+  int partOf(int strand) const;
+  void count(Corners corners, int change);
+  bool cross(Corners a, Corners b) const;
   bool areOpposite(int i, int j) const;
 
   const Loop& m_loop;
   const std::vector<Edge>& m_edges;
   std::vector<Strand> m_strands;  // by rising corner
   int m_count = 0;
+  std::map<Corners, int> m_wide;  // how many parts hang on these corners, if on several
 };
 
+int Parts::partOf(int strand) const {
+  while (m_strands[strand].next != strand) strand = m_strands[strand].next;
+  return strand;
+}
+
+void Parts::count(Corners corners, int change) {
+  if (std::popcount(corners) > 1 && (m_wide[corners] += change) == 0) m_wide.erase(corners);
+}
+
 bool Parts::unite(int strand, int other) {
-  const int a = m_strands[strand].part, b = m_strands[other].part;
+  const int a = partOf(strand), b = partOf(other);
   if (a == b) return false;
-  for (Strand& s : m_strands)
-    if (s.part == b) s.part = a;
+  Corners& corners = m_strands[a].corners;
+  count(corners, -1), count(m_strands[b].corners, -1);
+  count(corners |= m_strands[b].corners, 1);
+  m_strands[b].next = a;
   --m_count;
   return true;
 }
 
-std::vector<Parts::Corners> Parts::corners() const {
-  std::vector<Corners> corners(m_strands.size());
-  for (const Strand& strand : m_strands)
-    if (Corners& own = corners[strand.part]; own.empty() || own.back() != strand.corner)
-      own.push_back(strand.corner);
-  return corners;
-}
-
-// Many parts may hang on the same corners, such as the ribs of an umbrella.
 bool Parts::areCrossed() const {
-  std::set<Corners> different;
-  for (const Corners& own : corners())
-    if (own.size() > 1 && !different.insert(own).second && own.size() > 2) return true;
-  for (auto a = different.begin(); a != different.end(); ++a)
-    if (std::any_of(different.begin(), a, [&](const Corners& b) { return cross(*a, b); }))
+  for (auto a = m_wide.begin(); a != m_wide.end(); ++a) {
+    if (a->second > 1 && std::popcount(a->first) > 2) return true;
+    if (std::any_of(m_wide.begin(), a, [&](const auto& b) { return cross(a->first, b.first); }))
       return true;
+  }
   return false;
 }
 
 // Beside each other on one side of the loop, all corners of one part lie between two neighbouring
 // ones of the other part.
-bool Parts::cross(const Corners& a, const Corners& b) const {
-  Corners both;
-  std::ranges::set_intersection(a, b, std::back_inserter(both));
-  if (both.size() > 2) return true;
+bool Parts::cross(Corners a, Corners b) const {
   const int count = int(m_loop.size());
-  for (size_t i = 0; i < a.size(); ++i) {
-    const int from = a[i], to = i + 1 < a.size() ? a[i + 1] : a[0] + count;
-    if (std::ranges::all_of(b, [&](int c) { return (c >= from && c <= to) || c + count <= to; }))
-      return false;
+  for (int from = 0; from < count; ++from) {
+    if (!(a >> from & 1)) continue;
+    Corners between = 1 << from;
+    for (int to = from + 1; !(between & a & ~(1 << from)); ++to) between |= 1 << to % count;
+    if (!(b & ~between)) return false;
   }
   return true;
 }
@@ -120,12 +127,10 @@ bool Parts::areOpposite() const {
   return false;
 }
 
-// Parts that hang on the same two corners can lie on either side. Seen along the line through both
-// corners, a ring between them has one on each side.
+// Parts that hang on the same two corners can lie on either side. They do if the loop's face is
+// between them, seen along the line through both corners.
 bool Parts::areOpposite(int i, int j) const {
-  constexpr double kFlat = 0.05;  // sine to that line, of curves that tell no side
-  // Radians between a part and the loop. Curves between the same two vertices are in order.
-  const double kClearly = m_loop.size() == 2 ? 0.02 : 0.5;
+  constexpr double kClearly = 0.3;  // sine to the face
   const int count = int(m_loop.size());
   const auto before = [&](int k) { return opposite(m_loop[(k + count - 1) % count]); };
   const auto start = [&](int edge) { return m_edges[edge].points[0]; };
@@ -133,34 +138,20 @@ bool Parts::areOpposite(int i, int j) const {
   const auto aside = [&](int edge) {
     return across(unit(m_edges[edge].middle - start(edge)), axis);
   };
-  struct Sum {
-    Vec aside;
-    bool isOn[2] = {};
-  };
-  std::vector<Sum> parts(m_strands.size());
+  const Vec ahead = aside(m_loop[i]) + aside(before(j)),
+            behind = aside(m_loop[j]) + aside(before(i));
+  const Vec centre = (ahead + behind) / 4, normal = unit(nqv::cross(axis, ahead - behind));
+  const Corners both = 1 << i | 1 << j;
+  std::map<int, Vec> parts;
   for (const Strand& strand : m_strands)
     if (strand.corner == i || strand.corner == j) {
-      parts[strand.part].aside += aside(strand.edge);
-      parts[strand.part].isOn[strand.corner == j] = true;
+      const int part = partOf(int(&strand - m_strands.data()));
+      if ((m_strands[part].corners & both) == both) parts[part] += aside(strand.edge) - centre;
     }
-  std::erase_if(parts, [](const Sum& part) { return !part.isOn[0] || !part.isOn[1]; });
-  if (parts.size() < 2) return false;
-  Vec ahead = aside(m_loop[i]) + aside(before(j)), behind = aside(m_loop[j]) + aside(before(i));
-  if (ahead.length() < kFlat) ahead = -behind;
-  if (behind.length() < kFlat) behind = -ahead;
-  const auto angleTo = [&](const Vec& d) {
-    const double angle = std::atan2(nqv::cross(ahead, d) * axis, ahead * d);
-    return angle < 0 ? angle + 2 * std::numbers::pi : angle;
-  };
-  const double half = angleTo(behind);
-  bool isBefore = false, isBehind = false;
-  for (const Sum& part : parts) {
-    const double angle = angleTo(part.aside);
-    const double gap = std::min({angle, std::abs(angle - half), 2 * std::numbers::pi - angle});
-    if (part.aside.length() >= kFlat && gap >= kClearly)
-      (angle < half ? isBefore : isBehind) = true;
-  }
-  return isBefore && isBehind;
+  bool isOn[2] = {};  // either side
+  for (const auto& [part, sum] : parts)
+    if (std::abs(sum * normal) > kClearly * sum.length()) isOn[sum * normal > 0] = true;
+  return isOn[0] && isOn[1];
 }
 
 class LoopSearch {
@@ -191,9 +182,10 @@ class LoopSearch {
   void spread();
   void accept(const Loop& loop);
   bool closeLongLoop();
-  Loop shortestThrough(int first) const;
+  Loop shortestThrough(int first, double most) const;
   bool dividesTheNetwork(const Loop& loop);
   bool missesANearerCurve(const Loop& loop);
+  bool isLeaf(int a, int b);
   bool isFlatCorner(int in, int out, const Vec& normal) const;
   Vec normalOf(const Loop& loop) const;
   void dropOutline();
@@ -264,6 +256,7 @@ void LoopSearch::addChain(CNetCrvTopo::Curve* curve) {
     if (rest <= step) edge.middle = mix(edge.points[i - 1], edge.points[i], rest / step);
     rest -= step;
   }
+  edge.length = std::sqrt(edge.length);
   Edge back = edge;
   std::swap(back.from, back.to);
   back.curves = turned(edge.curves);
@@ -291,9 +284,13 @@ Loop LoopSearch::edgesOf(int path) const {
 void LoopSearch::push(int edge, int before) {
   int first = before;
   while (first >= 0 && m_paths[first].before >= 0) first = m_paths[first].before;
-  const Vec& start = m_edges[first < 0 ? edge : m_paths[first].edge].points.front();
-  const double length = m_edges[edge].length + (before < 0 ? 0 : m_paths[before].length);
-  m_queue.push({length + distance(m_edges[edge].points.back(), start), int(m_paths.size())});
+  const Edge &start = m_edges[first < 0 ? edge : m_paths[first].edge], &end = m_edges[edge];
+  // Of many curves between two vertices those beside each other come first.
+  const bool isLeaf = before >= 0 && before == first && end.to == start.from;
+  const double back = isLeaf ? distance(end.middle, start.middle)
+                             : distance(end.points.back(), start.points.front());
+  const double length = end.length + (before < 0 ? 0 : m_paths[before].length);
+  m_queue.push({length + std::sqrt(back), int(m_paths.size())});
   m_paths.push_back({edge, before, length});
 }
 
@@ -343,7 +340,7 @@ bool LoopSearch::closeLongLoop() {
   for (int first = 0; first < int(m_edges.size()) && numTries < kMostTries; ++first) {
     if (m_edges[first].face >= 0 || m_edges[opposite(first)].face < 0) continue;
     ++numTries;
-    const Loop loop = shortestThrough(first);
+    const Loop loop = shortestThrough(first, least);
     double length = 0;
     std::unordered_set<int> vertices;
     for (int edge : loop) length += m_edges[edge].length, vertices.insert(m_edges[edge].to);
@@ -355,13 +352,14 @@ bool LoopSearch::closeLongLoop() {
   return !best.empty();
 }
 
-Loop LoopSearch::shortestThrough(int first) const {
+Loop LoopSearch::shortestThrough(int first, double most) const {
   using Reached = std::pair<double, int>;
   std::priority_queue<Reached, std::vector<Reached>, std::greater<>> queue;
   std::vector<int> before(m_edges.size(), -1);
   before[first] = first;
   for (queue.push({0, first}); !queue.empty();) {
     const auto [length, edge] = queue.top();
+    if (length >= most) break;
     queue.pop();
     if (m_edges[edge].to == m_edges[first].from && isFree(edge, first)) {
       Loop loop{edge};
@@ -429,6 +427,11 @@ bool LoopSearch::dividesTheNetwork(const Loop& loop) {
   return parts.count() > 1 && (parts.areCrossed() || parts.areOpposite());
 }
 
+bool LoopSearch::isLeaf(int a, int b) {
+  return m_leaving[m_edges[a].from].size() > 3 && m_leaving[m_edges[a].to].size() > 3 &&
+         !dividesTheNetwork({a, opposite(b)});
+}
+
 // Of several curves between two vertices a face takes the one nearest to what lies across from it.
 // So a tube of two half cylinders has two walls, and no sheet from the front of one end to the back
 // of the other.
@@ -452,8 +455,9 @@ bool LoopSearch::missesANearerCurve(const Loop& loop) {
     if (others.empty()) continue;
     const int in = loop[(i + count - 1) % count], out = loop[(i + 1) % count];
     const Edge& across = m_edges[loop[(i + count / 2) % count]];
-    const std::vector<int> choice =
-        count > 2 && count % 2 == 0 ? besides(loop[(i + count / 2) % count]) : std::vector<int>();
+    std::vector<int> choice;
+    if (count > 2 && count % 2 == 0) choice = besides(loop[(i + count / 2) % count]);
+    std::erase_if(choice, [&](int other) { return isLeaf(loop[(i + count / 2) % count], other); });
     const auto cost = [&](int edge) {
       const auto gapTo = [&](const Vec& p) {
         return std::pow(distance(m_edges[edge].middle, p), kPower);
@@ -464,7 +468,7 @@ bool LoopSearch::missesANearerCurve(const Loop& loop) {
     };
     for (int other : others) {
       if (&m_edges[other] == &across || &m_edges[opposite(other)] == &across ||
-          cost(other) >= cost(loop[i]) - kRounding * m_edges[loop[i]].length)
+          cost(other) >= cost(loop[i]) - kRounding * std::pow(m_edges[loop[i]].length, 2 * kPower))
         continue;
       if (m_edges[other].next == opposite(loop[i])) return true;  // a leaf lies between them
       if (!isFree(in, other) || !isFree(other, out)) continue;

@@ -333,18 +333,20 @@ void LoopSearch::accept(const Loop& loop) {
 // one of its edges on what the other faces have left. In a body with holes such faces may seem to
 // divide the network.
 bool LoopSearch::closeLongLoop() {
-  constexpr int kMostTries = 100;
+  constexpr int kMostTries = 20;  // more may be open where it is no surface
   Loop best;
   double least = HUGE_VAL;
+  std::unordered_set<int> seen;
   int numTries = 0;
   for (int first = 0; first < int(m_edges.size()) && numTries < kMostTries; ++first) {
-    if (m_edges[first].face >= 0 || m_edges[opposite(first)].face < 0) continue;
+    if (m_edges[first].face >= 0 || m_edges[opposite(first)].face < 0 || seen.contains(first)) continue;
     ++numTries;
     const Loop loop = shortestThrough(first, least);
-    double length = 0;
+    seen.insert(loop.begin(), loop.end());
     std::unordered_set<int> vertices;
+    double length = 0;
     for (int edge : loop) length += m_edges[edge].length, vertices.insert(m_edges[edge].to);
-    if (loop.empty() || length >= least || vertices.size() < loop.size()) continue;
+    if (loop.empty() || vertices.size() < loop.size()) continue;
     best = loop;
     least = length;
   }
@@ -357,7 +359,7 @@ Loop LoopSearch::shortestThrough(int first, double most) const {
   std::priority_queue<Reached, std::vector<Reached>, std::greater<>> queue;
   std::vector<int> before(m_edges.size(), -1);
   before[first] = first;
-  for (queue.push({0, first}); !queue.empty();) {
+  for (queue.push({m_edges[first].length, first}); !queue.empty();) {
     const auto [length, edge] = queue.top();
     if (length >= most) break;
     queue.pop();
@@ -481,22 +483,16 @@ bool LoopSearch::missesANearerCurve(const Loop& loop) {
 }
 
 // Whether all other curves of a corner leave between its sides and within 6 degrees of their plane.
+// Sides that run straight on tell none, but the loop does.
 bool LoopSearch::isFlatCorner(int in, int out, const Vec& normal) const {
   constexpr double kOutOfPlane = 0.1;  // sine
-  const Vec a = m_edges[opposite(in)].direction, b = m_edges[out].direction, plane = cross(a, b);
-  if (a * b < -kNearlyStraight)  // then the loop itself tells the plane
-    return std::ranges::all_of(m_leaving[m_edges[out].from], [&](int edge) {
-      const Vec d = m_edges[edge].direction;
-      return edge == opposite(in) || edge == out ||
-             (std::abs(d * normal) < kOutOfPlane && cross(normal, b) * d > kOutOfPlane);
-    });
-  if (plane * normal > 0) return false;
-  const double margin = kOutOfPlane * plane.length();
-  return std::ranges::all_of(m_leaving[m_edges[out].from], [&](int edge) {
+  const Vec a = m_edges[opposite(in)].direction, b = m_edges[out].direction;
+  const Vec up = a * b < -kNearlyStraight ? normal : unit(cross(b, a));
+  return up * normal >= 0 && std::ranges::all_of(m_leaving[m_edges[out].from], [&](int edge) {
     const Vec d = m_edges[edge].direction;
     return edge == opposite(in) || edge == out ||
-           (cross(a, d) * plane > margin && cross(d, b) * plane > margin &&
-            std::abs(d * plane) < margin);
+           (std::abs(d * up) < kOutOfPlane && cross(up, b) * d > kOutOfPlane &&
+            cross(a, up) * d > kOutOfPlane);
   });
 }
 
@@ -555,7 +551,7 @@ void LoopSearch::dropOutline() {
     if (neighbours.size() > 1) most = length * length * turns, outline = i;
   }
   if (outline < 0) return;
-  if (outline == 0) {  // then the face on the other side of the first curve is to run with it
+  if (outline == 0 && m_edges[opposite(m_loops[0][0])].face >= 0) {  // then the face on the other side of the first curve is to run with it
     outline = m_edges[opposite(m_loops[0][0])].face;
     std::swap(m_loops[0], m_loops[outline]);
     for (Loop& loop : m_loops) {

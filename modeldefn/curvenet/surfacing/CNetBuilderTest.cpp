@@ -308,6 +308,26 @@ TEST(FaceLoops, ALanternsPanelsEndAtItsRibsWhichAreLeaves) {
   }
 }
 
+// It decides on which side all faces are.
+TEST(FaceLoops, OfTheFacesAtTheFirstCurveTheSmallerOrEarlierRunsWithIt) {
+  const Polyline shared = path({{0, 0}, {0, 1}}), left = path({{0, 1}, {-1, 1}, {-1, 0}, {0, 0}}),
+                 right = path({{0, 1}, {1, 1}, {1, 0}, {0, 0}}),
+                 tip = path({{0, 1}, {1, 0.5}, {0, 0}});
+  const struct {
+    Polylines lines;
+    bool isRight;
+  } cases[] = {
+      {{shared, left, right}, false}, {{shared, right, left}, true}, {{shared, left, tip}, true}};
+  for (const auto& c : cases) {
+    const auto topology = sketch(c.lines);
+    const std::vector<surfacing::FaceLoop> loops = surfacing::findFaceLoops(*topology);
+    ASSERT_EQ(loops.size(), 2);
+    EXPECT_EQ(loops[0][0].curve, *topology->getCurves().begin());
+    EXPECT_FALSE(loops[0][0].reversed);
+    EXPECT_EQ(loops[0][1].end()->position.x > 0, c.isRight);
+  }
+}
+
 TEST(CNetBuilder, BuildsWhatHangsOnTheFirstCurve) {
   const Polyline corner = path({{0, 0}, {-1, 0}, {-1, -1}, {0, -1}, {0, 0}});
   const Polyline hexagon = path({{0, 0}, {1, 0}, {2, 1}, {1, 2}, {0, 2}, {-1, 1}, {0, 0}});

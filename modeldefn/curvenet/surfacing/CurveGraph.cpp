@@ -53,7 +53,7 @@ GraphEdge edgeThrough(CNetCrvTopo::Curve* curve) {
   edge.direction = unit(pointAt(edge.curves.front(), 0).derivative);
   Vec last = edge.direction;
   for (const LoopEdge& piece : edge.curves) {
-    edge.hasCorner |= last * unit(pointAt(piece, 0).derivative) < kNearlyStraight;
+    edge.corners += last * unit(pointAt(piece, 0).derivative) < kNearlyStraight;
     last = unit(pointAt(piece, 1).derivative);
     if (!edge.points.empty()) edge.points.pop_back();
     for (double share : {0.0, 0.25, 0.5, 0.75, 1.0})
@@ -74,9 +74,9 @@ GraphEdge turned(GraphEdge edge) {
 // Whether a flap is drawn on an edge, as on the rim of an open carton.
 bool hasFlap(const CurveGraph& graph, const GraphEdge& edge) {
   const std::vector<int>& leaving = graph.leaving[edge.from];
-  return !edge.hasCorner && leaving.size() > 3 && graph.leaving[edge.to].size() > 3 &&
+  return edge.corners == 0 && leaving.size() > 3 && graph.leaving[edge.to].size() > 3 &&
          std::ranges::any_of(leaving, [&](int other) {
-           return graph.edges[other].to == edge.to && graph.edges[other].hasCorner;
+           return graph.edges[other].to == edge.to && graph.edges[other].corners > 0;
          });
 }
 
@@ -85,6 +85,7 @@ bool hasFlap(const CurveGraph& graph, const GraphEdge& edge) {
 CurveGraph::CurveGraph(const CNetCrvTopo::Topology& segments) {
   constexpr double kWithFlap = 3;  // so the walls come before the opening between the flaps
   for (const CNetCrvTopo::Vertex* vertex : segments.getVertices()) leaving.resize(vertex->id + 1);
+  edges.reserve(2 * segments.getCurves().size());
   std::unordered_set<const CNetCrvTopo::Curve*> added;
   for (CNetCrvTopo::Curve* curve : segments.getCurves()) {
     const bool isClosed = curve->refs[0]->vertex == curve->refs[1]->vertex;  // it has no sides

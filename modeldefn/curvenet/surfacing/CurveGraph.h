@@ -14,8 +14,8 @@ struct GraphEdge {
   std::vector<Vec> points;  // along the way, with both ends
   Vec direction;            // unit, at the start
   Vec middle;
-  double weight = 0;       // how much it adds to a way that is to be short
-  bool hasCorner = false;  // on its way
+  double weight = 0;  // how much it adds to a way that is to be short
+  int corners = 0;    // on its way
 };
 
 struct CurveGraph {

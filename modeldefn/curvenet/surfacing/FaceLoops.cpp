@@ -54,7 +54,9 @@ class LoopSearch {
   double sizeOf(const GraphLoop& loop) const;
   bool isFlatCorner(int in, int out, const Vec& normal) const;
   bool liesOnOthers(const GraphLoop& loop) const;
-  void dropOutline();
+  int findOutline() const;  // -1 without one
+  bool isTurned() const;
+  void finish();
 
   const CurveGraph m_graph;
   const std::vector<GraphEdge>& m_edges = m_graph.edges;
@@ -73,7 +75,7 @@ LoopSearch::LoopSearch(const CNetCrvTopo::Topology& topology)
     do spread();
     while (closeLongLoop());
   }
-  dropOutline();
+  if (!m_loops.empty()) finish();
 }
 
 // A corner serves one face.
@@ -186,7 +188,8 @@ GraphLoop LoopSearch::shortestThrough(int first, double most) const {
 std::vector<int> LoopSearch::besides(int edge) const {
   std::vector<int> others;
   for (int other : m_graph.leaving[m_edges[edge].from])
-    if (other / 2 != edge / 2 && m_edges[other].to == m_edges[edge].to && !m_edges[other].hasCorner)
+    if (other / 2 != edge / 2 && m_edges[other].to == m_edges[edge].to &&
+        m_edges[other].corners == 0)
       others.push_back(other);
   return others;
 }
@@ -294,29 +297,47 @@ bool LoopSearch::liesOnOthers(const GraphLoop& loop) const {
     const int in = previous(loop, i), out = loop[i];
     const int before = m_uses[opposite(in)].face, behind = m_uses[opposite(out)].face;
     if (isFlatCorner(in, out, normal)) others.insert({before, behind});
-    if (m_edges[out].hasCorner && behind >= 0 && normal * normalOf(m_loops[behind]) <= kBeside)
+    if (m_edges[out].corners > 0 && behind >= 0 && normal * normalOf(m_loops[behind]) <= kBeside)
       others.insert(behind);
   }
   others.erase(-1);
   return others.size() > 1;
 }
 
-void LoopSearch::dropOutline() {
+int LoopSearch::findOutline() const {
   int outline = -1;
   double most = 0;
   for (int i = 0; i < int(m_loops.size()); ++i)
     if (const double size = sizeOf(m_loops[i]); size > most && liesOnOthers(m_loops[i]))
       most = size, outline = i;
-  if (outline < 0) return;
+  return outline;
+}
+
+// Of the two faces at the first curve the one with fewer sides runs with it, or else the one whose
+// next curve was drawn first.
+bool LoopSearch::isTurned() const {
+  const GraphLoop &own = m_loops[0], &other = m_loops[m_uses[opposite(own[0])].face];
+  const auto rankOf = [&](const GraphLoop& loop, int next) {
+    int sides = 0;
+    for (int edge : loop) sides += 1 + m_edges[edge].corners;
+    return std::pair(sides, m_edges[next].curves.front().curve->id);
+  };
+  const size_t at = std::ranges::find(other, opposite(own[0])) - other.begin();
+  return rankOf(other, opposite(previous(other, at))) < rankOf(own, own[1]);
+}
+
+void LoopSearch::finish() {
+  int outline = findOutline();
   const int beyond = m_uses[opposite(m_loops[0][0])].face;
-  if (outline == 0 && beyond >= 0) {  // then that face is to run with the first curve
-    std::swap(m_loops[0], m_loops[outline = beyond]);
+  if (beyond >= 0 && beyond != outline && (outline == 0 || isTurned())) {
+    std::swap(m_loops[0], m_loops[beyond]);
+    if (outline == 0) outline = beyond;
     for (GraphLoop& loop : m_loops) {
       std::ranges::reverse(loop);
       for (int& edge : loop) edge = opposite(edge);
     }
   }
-  m_loops.erase(m_loops.begin() + outline);
+  if (outline >= 0) m_loops.erase(m_loops.begin() + outline);
 }
 
 std::vector<FaceLoop> LoopSearch::faces() const {

@@ -314,13 +314,14 @@ int LoopSearch::findOutline() const {
 }
 
 // Of the two faces at the first curve the one with fewer sides runs with it, or else the one whose
-// next curve was drawn first.
+// next curve was drawn first, or lies nearer if there are but two.
 bool LoopSearch::isTurned() const {
   const GraphLoop &own = m_loops[0], &other = m_loops[m_uses[opposite(own[0])].face];
   const auto rankOf = [&](const GraphLoop& loop, int next) {
     int sides = 0;
     for (int edge : loop) sides += 1 + m_edges[edge].corners;
-    return std::pair(sides, m_edges[next].curves.front().curve->id);
+    const double gap = sides == 2 ? distance(m_edges[next].middle, m_edges[own[0]].middle) : 0;
+    return std::tuple(sides, gap, m_edges[next].curves.front().curve->id);
   };
   const size_t at = std::ranges::find(other, opposite(own[0])) - other.begin();
   return rankOf(other, opposite(previous(other, at))) < rankOf(own, own[1]);

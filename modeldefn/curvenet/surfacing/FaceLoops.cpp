@@ -327,6 +327,7 @@ bool LoopSearch::isTurned() const {
   return rankOf(other, opposite(previous(other, at))) < rankOf(own, own[1]);
 }
 
+// Drops the outline, and turns all faces if the first curve is to run with its other one.
 void LoopSearch::finish() {
   int outline = findOutline();
   const int beyond = m_uses[opposite(m_loops[0][0])].face;

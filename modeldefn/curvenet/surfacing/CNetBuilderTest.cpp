@@ -128,6 +128,10 @@ TEST(FaceLoops, AreFoundHoweverTheCurvesAreListedAndDragged) {
     const double y = 1 + side, out = 1 + 1.8 * side;
     carton.push_back({{0, y, 3}, {0, out, 3.5}, {2, out, 3.5}, {2, y, 3}});
   }
+  Polylines slab = box(path({{0, 0}, {3, 0}, {3, 3}, {0, 3}, {0, 0}}), -1, 0);
+  slab[1] = path({{0, 0}, {3, 0}, {3, 1}, {3, 3}, {1, 3}, {0, 3}, {0, 0}});
+  slab.push_back(path({{3, 1}, {1, 1}, {1, 3}}));
+  slab.push_back(path({{1, 1}, {3, 3}}));
   const struct {
     const char* name;
     Polylines lines;
@@ -183,6 +187,7 @@ TEST(FaceLoops, AreFoundHoweverTheCurvesAreListedAndDragged) {
       {"picture frame", pictureFrame, flat, {{4, 16}}},
       {"table", table, flat, {{4, 26}, {6, 4}}},
       {"carton with two flaps", carton, flat, {{4, 7}}},
+      {"slab with an L and two triangles on top", slab, flat, {{3, 2}, {4, 3}, {5, 2}, {6, 1}}},
   };
   for (const auto& c : cases)
     for (unsigned seed = 0; seed < 12; ++seed) {
@@ -312,7 +317,7 @@ TEST(FaceLoops, ALanternsPanelsEndAtItsRibsWhichAreLeaves) {
 TEST(FaceLoops, OfTheFacesAtTheFirstCurveTheSmallerOrEarlierRunsWithIt) {
   const Polyline shared = path({{0, 0}, {0, 1}}), left = path({{0, 1}, {-1, 1}, {-1, 0}, {0, 0}}),
                  right = path({{0, 1}, {1, 1}, {1, 0}, {0, 0}}),
-                 tip = path({{0, 1}, {1, 0.5}, {0, 0}});
+                 tip = path({{0, 1}, {4, 0.5}, {0, 0}});  // fewer sides, but longer
   const struct {
     Polylines lines;
     bool isRight;

@@ -95,8 +95,8 @@ void LoopSearch::push(int edge, int before) {
   while (first >= 0 && m_paths[first].before >= 0) first = m_paths[first].before;
   const GraphEdge &start = m_edges[first < 0 ? edge : m_paths[first].edge], &end = m_edges[edge];
   // Of many curves between two vertices those beside each other come first.
-  const bool isLeaf = before >= 0 && before == first && end.to == start.from;
-  const double back = isLeaf ? distance(end.middle, start.middle)
+  const bool isPair = before >= 0 && before == first && end.to == start.from;
+  const double back = isPair ? distance(end.middle, start.middle)
                              : distance(end.points.back(), start.points.front());
   const double length = end.weight + (before < 0 ? 0 : m_paths[before].length);
   m_queue.push({length + std::sqrt(back), int(m_paths.size())});
@@ -342,12 +342,15 @@ void LoopSearch::finish() {
   if (outline >= 0) m_loops.erase(m_loops.begin() + outline);
 }
 
+// Each starts with the curve of it that was drawn first.
 std::vector<FaceLoop> LoopSearch::faces() const {
   std::vector<FaceLoop> faces;
   for (const GraphLoop& loop : m_loops) {
     FaceLoop& face = faces.emplace_back();
     for (int edge : loop)
       face.insert(face.end(), m_edges[edge].curves.begin(), m_edges[edge].curves.end());
+    std::ranges::rotate(
+        face, std::ranges::min_element(face, {}, [](const LoopEdge& e) { return e.curve->id; }));
   }
   return faces;
 }

@@ -104,6 +104,34 @@ TEST(FaceLoops, AreFoundHoweverTheCurvesAreListedAndDragged) {
   const Polylines across{path({{1, 1}, {1, 2}}), path({{2, 1}, {2, 2}})};
   Polylines bar = box(path({{0, 1}, {3, 1}, {3, 2}, {0, 2}, {0, 1}}), 0, -1);
   bar[0] = barTop;
+  Polylines pictureFrame(4);  // four bars with mitred ends
+  for (int i = 0; i <= 4; ++i) {
+    const double x = (i + 1) / 2 % 2 ? 1 : -1, y = i / 2 % 2 ? 1 : -1;
+    const Polyline mitre{{3 * x, 2 * y, 0},
+                         {2.6 * x, 1.6 * y, 0},
+                         {2.6 * x, 1.6 * y, 0.3},
+                         {3 * x, 2 * y, 0.3},
+                         {3 * x, 2 * y, 0}};
+    for (int k = 0; k < 4; ++k) pictureFrame[k].push_back(mitre[k]);
+    if (i < 4) pictureFrame.push_back(mitre);
+  }
+  Polylines table = box(path({{0, 0}, {3, 0}, {3, 3}, {0, 3}, {0, 0}}), 0, 0.3) + grid(3, 3);
+  table.erase(table.begin());  // the grid has it
+  for (double x : {0, 2})
+    for (double y : {0, 2}) {
+      const Polylines leg =
+          box(path({{x, y}, {x + 1, y}, {x + 1, y + 1}, {x, y + 1}, {x, y}}), 0, -3);
+      table.insert(table.end(), leg.begin() + 1, leg.end());
+    }
+  Polylines carton = box(path({{0, 0}, {2, 0}, {2, 2}, {0, 2}, {0, 0}}), 0, 3);
+  for (int side : {-1, 1}) {
+    const double y = 1 + side, out = 1 + 1.8 * side;
+    carton.push_back({{0, y, 3}, {0, out, 3.5}, {2, out, 3.5}, {2, y, 3}});
+  }
+  Polylines slab = box(path({{0, 0}, {3, 0}, {3, 3}, {0, 3}, {0, 0}}), -1, 0);
+  slab[1] = path({{0, 0}, {3, 0}, {3, 1}, {3, 3}, {1, 3}, {0, 3}, {0, 0}});
+  slab.push_back(path({{3, 1}, {1, 1}, {1, 3}}));
+  slab.push_back(path({{1, 1}, {3, 3}}));
   const struct {
     const char* name;
     Polylines lines;
@@ -156,6 +184,10 @@ TEST(FaceLoops, AreFoundHoweverTheCurvesAreListedAndDragged) {
                      {{0, 3, 0}, {1, 2, 0}}},
        flat,
        {{4, 14}}},
+      {"picture frame", pictureFrame, flat, {{4, 16}}},
+      {"table", table, flat, {{4, 26}, {6, 4}}},
+      {"carton with two flaps", carton, flat, {{4, 7}}},
+      {"slab with an L and two triangles on top", slab, flat, {{3, 2}, {4, 3}, {5, 2}, {6, 1}}},
   };
   for (const auto& c : cases)
     for (unsigned seed = 0; seed < 12; ++seed) {
@@ -205,6 +237,7 @@ TEST(CNetBuilder, ATubeOfTwoHalfCylindersHasTwoWalls) {
 TEST(FaceLoops, OfTwoHalfRingsAWallTakesThoseOnOneSide) {
   const auto oblique = [](const Vec& p) { return p + (p.z + 1) * Vec(0, 2, 0); };
   const auto plate = [](const Vec& p) { return Vec(p.x, p.y + 4 * p.z, 0.3 * p.z); };
+  const auto camber = [](const Vec& p) { return p + Vec(0, 2 * (1.4 - p.x * p.x / 1.4), 0); };
   const auto bend = [](double angle) {
     return [angle](const Vec& p) {
       const double a = angle * (p.z + 1) / 2 * kPi / 180;
@@ -222,6 +255,7 @@ TEST(FaceLoops, OfTwoHalfRingsAWallTakesThoseOnOneSide) {
                {"elbow", prism(2, 1), bend(90), 2},
                {"half a ring", prism(2, 1), bend(180), 2},
                {"with a ring between", prism(2, 2), flat, 4},
+               {"wing whose sections bow to one side", prism(2, 3), camber, 6},
                {"split seam", split, flat, 2},
                {"oblique with a split seam", split, oblique, 2},
                {"plate with a lens at each end", prism(2, 1), plate, 0}};
@@ -253,6 +287,50 @@ TEST(FaceLoops, OfTwoHalfRingsAWallTakesThoseOnOneSide) {
       }
       EXPECT_EQ(walls, c.walls) << c.name << ", seed " << seed;
     }
+}
+
+TEST(FaceLoops, ALanternsPanelsEndAtItsRibsWhichAreLeaves) {
+  Polylines lines = prism(5, 1);
+  lines = lines + Polylines(lines.begin() + 2, lines.end());  // each upright twice
+  for (unsigned seed = 0; seed < 12; ++seed) {
+    const auto topology = sketch(shuffled(lines, seed));
+    std::map<std::array<double, 2>, int> ribs;  // by place
+    std::map<CNetCrvTopo::Curve*, int> sides;
+    for (CNetCrvTopo::Curve* curve : topology->getCurves()) {
+      const Vec a = at(curve->spline.get(), 0), b = at(curve->spline.get(), 1);
+      if (a.z == b.z) continue;
+      sides[curve] = ribs[{a.x, a.y}]++ ? 1 : -1;
+      const Vec bulge = 0.02 * sides[curve] * Vec(-a.y, a.x, 0) + 0.2 * Vec(a.x, a.y, 0);
+      curve->spline = surfacing::bezierOf({a, a + bulge, b + bulge, b}).release();
+    }
+    const std::vector<surfacing::FaceLoop> loops = surfacing::findFaceLoops(*topology);
+    EXPECT_EQ(loops.size(), 12) << seed;  // with the bottom and the top
+    for (const surfacing::FaceLoop& loop : loops) {
+      int sum = 0;
+      for (const surfacing::LoopEdge& edge : loop) sum += sides[edge.curve];
+      EXPECT_EQ(sum, 0) << seed;
+    }
+  }
+}
+
+// It decides on which side all faces are.
+TEST(FaceLoops, OfTheFacesAtTheFirstCurveTheSmallerOrEarlierRunsWithIt) {
+  const Polyline shared = path({{0, 0}, {0, 1}}), left = path({{0, 1}, {-1, 1}, {-1, 0}, {0, 0}}),
+                 right = path({{0, 1}, {1, 1}, {1, 0}, {0, 0}}),
+                 tip = path({{0, 1}, {4, 0.5}, {0, 0}});  // fewer sides, but longer
+  const struct {
+    Polylines lines;
+    bool isRight;
+  } cases[] = {
+      {{shared, left, right}, false}, {{shared, right, left}, true}, {{shared, left, tip}, true}};
+  for (const auto& c : cases) {
+    const auto topology = sketch(c.lines);
+    const std::vector<surfacing::FaceLoop> loops = surfacing::findFaceLoops(*topology);
+    ASSERT_EQ(loops.size(), 2);
+    EXPECT_EQ(loops[0][0].curve, *topology->getCurves().begin());
+    EXPECT_FALSE(loops[0][0].reversed);
+    EXPECT_EQ(loops[0][1].end()->position.x > 0, c.isRight);
+  }
 }
 
 TEST(CNetBuilder, BuildsWhatHangsOnTheFirstCurve) {

@@ -1,0 +1,30 @@
+#pragma once
+
+#include "modeldefn/curvenet/surfacing/CurveGraph.h"
+
+namespace krModeling::surfacing {
+
+// Tells the loops that have parts of a network on both sides, which no face has.
+//
+// What hangs on the corners of a face lies beside each other on its outside. A ring round a body,
+// or at the foot of one that stands on another, has a part of the network on each side.
+class DividingLoops {
+ public:
+  explicit DividingLoops(const CurveGraph& graph)  // which must outlive this
+      : m_graph(graph), m_marks(graph.leaving.size()), m_strands(graph.edges.size()) {}
+
+  bool contain(const GraphLoop& loop);  // of up to 30 edges
+
+ private:
+  struct Mark {  // of a vertex that was reached from a loop
+    int search = 0, strand = 0;
+    double distance = 0;
+  };
+
+  const CurveGraph& m_graph;
+  std::vector<Mark> m_marks;   // by vertex id
+  std::vector<int> m_strands;  // by edge that leaves the loop being looked at
+  int m_searchCount = 0;
+};
+
+}  // namespace krModeling::surfacing

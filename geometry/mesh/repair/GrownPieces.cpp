@@ -176,10 +176,6 @@ void GrownPieces::sort(const std::vector<int>& order) {
     for (const int t : m_pieces[i].triangles) m_pieceOf[t] = int(pieces.size());
     pieces.push_back(std::move(m_pieces[i]));
   }
-  std::vector<int> numbers(order.size());
-  for (std::size_t i = 0; i < order.size(); ++i) numbers[order[i]] = int(i);
-  for (Piece& piece : pieces)
-    if (piece.owner >= 0) piece.owner = numbers[piece.owner];
   m_pieces.swap(pieces);
 }
 

@@ -14,6 +14,7 @@
 #include <numeric>
 #include <optional>
 #include <set>
+#include <tuple>
 #include <vector>
 
 #include "geometry/mesh/connectivity/MeshManifold.h"
@@ -37,32 +38,6 @@ namespace {
 
 using krLinear::Point;
 using krLinear::Vector;
-
-// The largest piece first, so that a cavity comes after its walls, and what stands in it after
-// both, also when more is united with them.
-void sortBySize(CompactMesh& mesh) {
-  const MeshPieces pieces(mesh);
-  std::vector<double> volumes(pieces.size());
-  for (int t = 0; t < mesh.getNumTriangles(); ++t) {
-    const auto at = [&](int i) { return mesh.getVertices()[mesh.getTriangles()[t][i]].asPoint(); };
-    volumes[pieces(t)] += (at(0) - Point()) * cross(at(1) - at(0), at(2) - at(0));
-  }
-  const auto isCavity = [](double volume) { return volume < 0; };
-  if (std::ranges::none_of(volumes, isCavity)) return;
-  std::vector<int> order(mesh.getNumTriangles());
-  std::iota(order.begin(), order.end(), 0);
-  std::ranges::stable_sort(
-      order, {}, [&](int t) { return std::pair(-std::abs(volumes[pieces(t)]), pieces(t)); });
-  const CompactMesh unsorted = mesh;
-  BitVector selected(mesh.getNumTriangles());
-  for (int t = 0; t < mesh.getNumTriangles(); ++t) {
-    mesh.getTriangles()[t] = unsorted.getTriangles()[order[t]];
-    if (mesh.getTriangleNormals())
-      mesh.getTriangleNormals()[t] = unsorted.getTriangleNormals()[order[t]];
-    if (unsorted.getSelectedTriangles().isBitSet(order[t])) selected.setBit(t);
-  }
-  if (selected.numSet() > 0) mesh.getSelectedTriangles().swap(selected);
-}
 
 // Where parts with other normals lie between them, triangles have one corner in common, but no
 // edge.
@@ -201,8 +176,6 @@ void Union::findGroups() {
     if (isBody(t) && isBody(u)) groups.join(m_pieces.pieceOf(t), m_pieces.pieceOf(u));
   }
   for (const auto& [i, k] : m_found->touching) groups.join(i, k);
-  for (int i = 0; i < n; ++i)
-    if (m_pieces[i].owner >= 0) groups.join(i, m_pieces[i].owner);
   m_groups.clear(), m_groupSizes.assign(n, 0);
   for (int i = 0; i < n; ++i) m_groups.push_back(groups.find(i)), ++m_groupSizes[m_groups[i]];
 }
@@ -309,7 +282,7 @@ std::vector<int> Union::choose() {
   std::vector<int> cluster, failed;
   for (int part = 0; part < int(m_parts.size()); ++part) {
     if (m_cellOf[part] >= 0 || !isBody(m_parts[part].triangle)) continue;
-    BodyCells cells(m_pieces);
+    BodyCells cells(m_pieces, m_found != nullptr);
     const bool isGood = findCells(part, cells, cluster);
     if (isGood) chooseIn(cluster, cells);
     const std::set<int> lost = cells.findLost();
@@ -376,7 +349,7 @@ void Union::chooseUncut() {
   for (int i = 0; i < m_pieces.size(); ++i) {
     if (!m_pieces[i].isBody || m_isCut[i] || m_stays[i]) continue;
     if (m_found && m_groupSizes[m_groups[i]] == 1) continue;
-    BodyCells cells(m_pieces);
+    BodyCells cells(m_pieces, m_found != nullptr);
     const int behind = cells.beside(0, i, 1), first = m_pieces[i].triangles[0];
     cells.placeFirst(findWindings(middleOf(m_pieces.surface().getTriangles()[first]), first));
     if (cells.isSolid(0) || !cells.isSolid(behind)) drop(i);
@@ -443,7 +416,7 @@ bool Union::unite() {
   for (int i = 0; i < m_pieces.size(); ++i)
     if (m_pieces[i].isScrap) drop(i);
   replaceByParts(m_mesh, m_pieces, *m_lines, m_parts, m_isKept, m_backs);
-  if (!m_found) separateCorners(m_mesh), sortBySize(m_mesh);
+  if (!m_found) separateCorners(m_mesh), meshSortBodies(m_mesh);
   return m_isSound && m_mesh.getNumTriangles() > 0;
 }
 
@@ -469,6 +442,39 @@ bool meshUniteFoundBodies(CompactMesh& mesh) {
     meshTurnOver(mesh, *SimpleMeshCache().getAdjTris(mesh), turned);
   }
   return false;
+}
+
+bool meshSortBodies(CompactMesh& mesh) {
+  const MeshPieces pieces(mesh);
+  std::vector<double> volumes(pieces.size());
+  for (int t = 0; t < mesh.getNumTriangles(); ++t) {
+    const auto at = [&](int i) { return mesh.getVertices()[mesh.getTriangles()[t][i]].asPoint(); };
+    volumes[pieces(t)] += (at(0) - Point()) * cross(at(1) - at(0), at(2) - at(0));
+  }
+  for (int side = 0; side < 3 * mesh.getNumTriangles(); ++side)
+    if (pieces.isOpen(side)) volumes[pieces(side / 3)] = 0;  // of a sheet
+  const auto isCavity = [](double volume) { return volume < 0; };
+  if (std::ranges::none_of(volumes, isCavity)) return false;
+  std::vector<int> order(mesh.getNumTriangles());
+  std::iota(order.begin(), order.end(), 0);
+  std::ranges::stable_sort(order, {}, [&](int t) {
+    const double volume = volumes[pieces(t)];
+    const float size = float(std::abs(volume));  // the same for a cavity and what fills it
+    return std::tuple(-size, volume > 0, size > 0 ? pieces(t) : 0);
+  });
+  if (std::ranges::is_sorted(order)) return false;
+  const CompactMesh unsorted = mesh;
+  BitVector selected(mesh.getNumTriangles());
+  for (int t = 0; t < mesh.getNumTriangles(); ++t) {
+    mesh.getTriangles()[t] = unsorted.getTriangles()[order[t]];
+    if (mesh.getTriangleNormals())
+      mesh.getTriangleNormals()[t] = unsorted.getTriangleNormals()[order[t]];
+    if (unsorted.getSelectedTriangles().isBitSet(order[t])) selected.setBit(t);
+  }
+  if (selected.numSet() > 0) mesh.getSelectedTriangles().swap(selected);
+  MeshModification modification(&mesh, MeshModification::kContentChanged, nullptr);
+  mesh.modified(modification);
+  return true;
 }
 
 }  // namespace krGeom

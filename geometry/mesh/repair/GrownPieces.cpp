@@ -83,10 +83,17 @@ GrownPieces::GrownPieces(const CompactMesh& mesh, const MeshPieces& pieces)
     m_places.push_back(m_surface.getVertices()[v].asPoint());
   findBoxes();
   findReaches();
+  Range3d all;
+  for (const Piece& piece : m_pieces) all.unite(piece.box);
+  // Slits that stay in joints are smaller than both: they have no side to cut, and don't show.
+  constexpr double kLeastSteps = 1000 * lengths::kStep, kLeastShare = 5e-4;
   for (Piece& piece : m_pieces) {
     const double thickness = piece.isBody ? std::abs(piece.volume) / piece.area / piece.reach : 0;
+    const double width = std::sqrt(piece.area);
     piece.isBody = thickness > lengths::kThinBody;
-    piece.isTooThin = !piece.isBody && thickness > lengths::kStep;
+    piece.isTooThin =
+        !piece.isBody && thickness > lengths::kStep &&
+        (width > kLeastSteps * piece.reach || width > kLeastShare * (all.max - all.min).length());
   }
 }
 

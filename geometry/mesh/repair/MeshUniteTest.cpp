@@ -414,11 +414,13 @@ TEST(MeshUnite, SheetMetalIsCutOrThatIsTold) {
   EXPECT_NEAR(volumeOf(mesh), 1e7 + 116800, 10);
 
   const struct {
-    Box other;
+    Box sheet, other;
     double volume;
-  } cases[] = {{tool, 120000}, {{{2, 200, 100}, {100, 0, -50}}, 160000}};
-  for (const auto& [other, volume] : cases) {
-    std::vector<Box> boxes{plate, other};
+  } cases[] = {{plate, tool, 120000},
+               {plate, {{2, 200, 100}, {100, 0, -50}}, 160000},
+               {{{20, 20, 2}, {0, 0, 0}}, {{10, 10, 40}, {5, 5, -20}, 0, true}, 800}};
+  for (const auto& [sheet, other, volume] : cases) {
+    std::vector<Box> boxes{sheet, other};
     for (Box& box : boxes) box.low.x += 1e6;  // where floats tell 0.06
     CompactMesh far = makeBoxes(boxes), found = far;
     EXPECT_FALSE(meshUniteBodies(far));
@@ -589,6 +591,15 @@ TEST(MeshUnite, WhatWasRepairedStaysWhenItIsDrilled) {
   addBodies(mesh, makeBoxes({{{1, 1, 6}, {4, 4, -1}, 0, true}}));
   EXPECT_TRUE(meshUniteBodies(mesh));
   EXPECT_NEAR(volumeOf(mesh), 2000 - 512 - 1 + 216, 1e-3);
+}
+
+// As they stay in a joint between parts that fit each other.
+TEST(MeshUnite, TinySlitsDoNotStopADrill) {
+  CompactMesh mesh =
+      makeBoxes({{{5, 6, 5}, {0, 32, 13}}, {{1e-3, 1e-3, 5e-5}, {2.5995, 34.5, 15}}});
+  addBodies(mesh, makeBoxes({{{1, 1, 9}, {2.6, 34, 10}, 0, true}}));
+  EXPECT_TRUE(meshUniteBodies(mesh));
+  EXPECT_NEAR(volumeOf(mesh), 145, 0.01);
 }
 
 // They are no cavities of the open one around them.

@@ -262,7 +262,7 @@ bool MeshRepair::repairAll(bool* isRepaired) {
     if (fault != 0 || (m_triedUniting && needsRepair())) break;
     isSound = !m_triedUniting || !touchAfterUniting();
   }
-  if (m_checksSelfIntersection && meshSortBodies(*m_mesh)) {  // as meshUniteBodies needs them
+  if (m_checksSelfIntersection && meshSortBodies(*m_mesh, true)) {  // as meshUniteBodies needs them
     m_characteristics->reset(MeshCharacteristics::kAllTests);
     isChanged = true;
   }

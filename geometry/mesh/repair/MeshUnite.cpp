@@ -49,6 +49,30 @@ void separateCorners(CompactMesh& mesh) {
     meshMakeManifold(mesh, *adjacency, result);
 }
 
+// Which pieces are cavities that are solid all the same, as they lie in another body that theirs
+// doesn't touch.
+std::vector<bool> findHidden(const CompactMesh& mesh, const MeshPieces& pieces) {
+  GrownPieces all(mesh, pieces);
+  std::vector<double> shares;  // else lines would pass through edges
+  for (int i = 0; i < all.size(); ++i) shares.push_back(all[i].isTool() ? -0.5 : 0.5);
+  all.grow(shares);
+  const auto at = [&](int t, int i) { return all.places()[all.surface().getTriangles()[t][i]]; };
+  const auto areaOf = [&](int t) {
+    return cross(at(t, 1) - at(t, 0), at(t, 2) - at(t, 0)).length();
+  };
+  std::vector<bool> isHidden(all.size());
+  for (int i = 0; i < all.size(); ++i) {
+    if (!all[i].isTool()) continue;
+    const int t = *std::ranges::max_element(all[i].triangles, {}, areaOf);
+    const Point p = at(t, 0) + ((at(t, 1) - at(t, 0)) + (at(t, 2) - at(t, 0))) / 3.;
+    int winding = 0;  // in the cavity
+    for (int k = 0; k < all.size(); ++k)
+      if (all[k].isBody && all[k].box.contains(p)) winding += all.windingOf(k, p, t);
+    isHidden[i] = winding > 0;
+  }
+  return isHidden;
+}
+
 class Union {
  public:
   // With those found, there is no order: bodies count only within what hangs together.
@@ -416,7 +440,7 @@ bool Union::unite() {
   for (int i = 0; i < m_pieces.size(); ++i)
     if (m_pieces[i].isScrap) drop(i);
   replaceByParts(m_mesh, m_pieces, *m_lines, m_parts, m_isKept, m_backs);
-  if (!m_found) separateCorners(m_mesh), meshSortBodies(m_mesh);
+  if (!m_found) separateCorners(m_mesh), meshSortBodies(m_mesh, false);
   return m_isSound && m_mesh.getNumTriangles() > 0;
 }
 
@@ -444,7 +468,7 @@ bool meshUniteFoundBodies(CompactMesh& mesh) {
   return false;
 }
 
-bool meshSortBodies(CompactMesh& mesh) {
+bool meshSortBodies(CompactMesh& mesh, bool isFound) {
   const MeshPieces pieces(mesh);
   std::vector<double> volumes(pieces.size());
   for (int t = 0; t < mesh.getNumTriangles(); ++t) {
@@ -455,12 +479,14 @@ bool meshSortBodies(CompactMesh& mesh) {
     if (pieces.isOpen(side)) volumes[pieces(side / 3)] = 0;  // of a sheet
   const auto isCavity = [](double volume) { return volume < 0; };
   if (std::ranges::none_of(volumes, isCavity)) return false;
+  const std::vector<bool> isHidden =
+      isFound ? findHidden(mesh, pieces) : std::vector<bool>(pieces.size());
   std::vector<int> order(mesh.getNumTriangles());
   std::iota(order.begin(), order.end(), 0);
   std::ranges::stable_sort(order, {}, [&](int t) {
     const double volume = volumes[pieces(t)];
     const float size = float(std::abs(volume));  // the same for a cavity and what fills it
-    return std::tuple(-size, volume > 0, size > 0 ? pieces(t) : 0);
+    return std::tuple(!isHidden[pieces(t)], -size, volume > 0, size > 0 ? pieces(t) : 0);
   });
   if (std::ranges::is_sorted(order)) return false;
   const CompactMesh unsorted = mesh;

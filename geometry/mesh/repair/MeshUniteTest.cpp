@@ -579,18 +579,21 @@ TEST(MeshUnite, WhatIsInsideOutStaysSoIfNothingCrossesIt) {
 }
 
 // The file lists a cavity before its walls, and what fills another one before both. One body is
-// inside out.
+// inside out, and a solid one has a hollow one in it that it doesn't touch.
 TEST(MeshUnite, WhatWasRepairedStaysWhenItIsDrilled) {
   CompactMesh mesh = makeBoxes({{{8, 8, 8}, {1, 1, 1}, 0, true},
                                 {{10, 10, 10}, {0, 0, 0}},
                                 {{10, 10, 10}, {20, 0, 0}, 0, true},
                                 {{4, 4, 4}, {41, 1, 1}},
                                 {{4, 4, 4}, {41, 1, 1}, 0, true},
-                                {{6, 6, 6}, {40, 0, 0}}});
+                                {{6, 6, 6}, {40, 0, 0}},
+                                {{10, 10, 10}, {60, 0, 0}},
+                                {{6, 6, 6}, {62, 2, 2}},
+                                {{4, 4, 4}, {63, 3, 3}, 0, true}});
   EXPECT_TRUE(repairAll(mesh));
   addBodies(mesh, makeBoxes({{{1, 1, 6}, {4, 4, -1}, 0, true}}));
   EXPECT_TRUE(meshUniteBodies(mesh));
-  EXPECT_NEAR(volumeOf(mesh), 2000 - 512 - 1 + 216, 1e-3);
+  EXPECT_NEAR(volumeOf(mesh), 3000 - 512 - 1 + 216, 1e-3);
 }
 
 // As they stay in a joint between parts that fit each other.

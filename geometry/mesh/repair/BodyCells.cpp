@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 
 namespace krGeom {
 namespace {
@@ -41,16 +42,41 @@ void BodyCells::placeFirst(const Windings& windings) {
 }
 
 bool BodyCells::isSolid(const Windings& windings) const {
-  const auto takesAway = [&](const auto& winding, int body) {
-    const auto& [tool, times] = winding;
-    const int owner = m_pieces[tool].owner;
-    return m_pieces[tool].isTool() && isIn(winding) && (owner < 0 ? tool > body : owner == body);
+  std::vector<int> bodies, cavities;
+  int last = -1;
+  for (const auto& winding : windings) {
+    if (!isIn(winding)) continue;
+    last = winding.first;
+    (m_pieces[last].isTool() ? cavities : bodies).push_back(last);
+  }
+  if (!m_isFound) return last >= 0 && !m_pieces[last].isTool();
+  return int(bodies.size()) > countHollow(bodies, cavities);
+}
+
+// Each cavity takes away one body that can hold it, or any one if it lies in several, as where two
+// have grown together. So several that cross in one body take away that alone.
+int BodyCells::countHollow(const std::vector<int>& bodies, const std::vector<int>& cavities) const {
+  std::vector<int> takenBy(bodies.size(), -1);
+  std::vector<bool> isTried;
+  const std::function<bool(int)> take = [&](int cavity) {
+    const GrownPieces::Piece& own = m_pieces[cavity];
+    const auto canHold = [&](int body) {
+      return m_pieces[body].volume > -own.volume && m_pieces[body].box.contains(own.box);
+    };
+    const bool isInOne = std::ranges::any_of(bodies, canHold);
+    for (std::size_t i = 0; i < bodies.size(); ++i) {
+      if (isTried[i] || (isInOne && !canHold(bodies[i]))) continue;
+      isTried[i] = true;
+      if (takenBy[i] >= 0 && !take(takenBy[i])) continue;
+      takenBy[i] = cavity;
+      return true;
+    }
+    return false;
   };
-  return std::ranges::any_of(windings, [&](const auto& winding) {
-    const int body = winding.first;
-    return !m_pieces[body].isTool() && isIn(winding) &&
-           std::ranges::none_of(windings, [&](const auto& w) { return takesAway(w, body); });
-  });
+  return int(std::ranges::count_if(cavities, [&](int cavity) {
+    isTried.assign(bodies.size(), false);
+    return take(cavity);
+  }));
 }
 
 // Thin walls whose sides have changed places enclose hardly any volume, but show. What lies in

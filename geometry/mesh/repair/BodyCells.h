@@ -12,13 +12,15 @@
 namespace krGeom {
 
 // Bodies that cross divide space into cells. Each is told by the bodies that it lies in, wherever
-// that is. A tool, which is inside out, takes away from all before it, or from its owner alone. So
-// a cell is solid if it lies in a body that none of its tools takes away from.
+// that is. Of these the last one counts: a cell is solid if that is no tool. What was found in a
+// file has no order, and a cell is solid there if it lies in more bodies than cavities. Of these,
+// several that cross in one body count once.
 class BodyCells {
  public:
   using Windings = std::vector<std::pair<int, int>>;  // of bodies in their order, without zeros
 
-  explicit BodyCells(const GrownPieces& pieces) : m_pieces(pieces), m_cells(1) {
+  BodyCells(const GrownPieces& pieces, bool isFound)
+      : m_pieces(pieces), m_isFound(isFound), m_cells(1) {
     m_numbers[{}] = 0;
   }
 
@@ -48,8 +50,10 @@ class BodyCells {
   }
 
   bool isSolid(const Windings& windings) const;
+  int countHollow(const std::vector<int>& bodies, const std::vector<int>& cavities) const;
 
   const GrownPieces& m_pieces;
+  const bool m_isFound;
   std::vector<Cell> m_cells;
   std::map<Windings, int> m_numbers;
   std::unordered_map<std::int64_t, int> m_ways;  // from cells into bodies, or out of them

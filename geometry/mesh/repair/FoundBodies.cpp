@@ -40,26 +40,30 @@ class BodyFinder {
   void findLines();
   std::vector<std::pair<int, int>> findTwins() const;
   bool isInSheet(int piece) const;
-  bool canBeFilled(int cavity) const;
   int findAround(int piece) const;
-  std::vector<std::array<Point, 2>> findSamples(int piece) const;
-  std::array<double, 2> findShares(int piece, int other) const;
+  using Samples = std::vector<std::array<Point, 2>>;  // just within and just beyond
+  Samples findSamples(int piece) const;
+  std::array<double, 2> findShares(const Samples& samples, int other) const;
   // Within alone, a plug that fits would have its socket; beyond alone, the bowl of an ashtray
   // would be solid.
   static bool isMost(double within, double beyond) { return within + beyond > 1.2; }
   bool liesMostlyIn(int piece, int other) const {
-    const auto [within, beyond] = findShares(piece, other);
+    const auto [within, beyond] = findShares(findSamples(piece), other);
     return isMost(within, beyond);
   }
   bool isHollowTurned(int shell) const;
-  void turn(int piece, FoundBodies& found, std::vector<bool>& isInsideOut) const;
-  void shareCavities();
+  bool isTurnedAlone(int piece) const;
+  void turn(int piece, FoundBodies& found);
   void sort(std::vector<std::pair<int, int>>& touching);
 
   GrownPieces& m_pieces;
-  std::vector<int> m_bySize;  // the largest first
+  std::vector<int> m_bySize;             // the largest first
+  std::vector<std::vector<int>> m_near;  // whose boxes touch, if any body is inside out; the same
   std::vector<std::pair<int, int>> m_touching, m_twins;
   std::vector<bool> m_isCut;  // by others
+  std::vector<bool> m_isInsideOut;
+  bool m_isAnyFacingOut = false;
+  std::vector<int> m_around;  // the bodies that cavities are in; -1 for all else
   std::optional<CrossingLines> m_lines;
 };
 
@@ -87,14 +91,22 @@ void BodyFinder::findLines() {
   const CompactMesh& surface = m_pieces.surface();
   const auto isInsideOut = [this](int i) { return m_pieces[i].isTool(); };
   const bool isAnyInsideOut = std::ranges::any_of(m_bySize, isInsideOut);
+  m_isAnyFacingOut = std::ranges::any_of(
+      m_bySize, [this](int i) { return m_pieces[i].isBody && m_pieces[i].volume > 0; });
   std::vector<Range3d> boxes(n), others(n);
   for (int i = 0; i < n; ++i) {
     if (m_pieces[i].isBody || isAnyInsideOut) boxes[i] = m_pieces[i].box;
   }
+  m_near.resize(n);
   forEachTouchingPair(boxes, [&](int i, int k) {
-    if ((m_pieces[i].isBody && m_pieces[k].isBody) || isInsideOut(i) || isInsideOut(k))
-      others[i].unite(boxes[k]), others[k].unite(boxes[i]);
+    if ((!m_pieces[i].isBody || !m_pieces[k].isBody) && !isInsideOut(i) && !isInsideOut(k)) return;
+    others[i].unite(boxes[k]), others[k].unite(boxes[i]);
+    if (isAnyInsideOut) m_near[i].push_back(k), m_near[k].push_back(i);
   });
+  std::vector<int> ranks(n);
+  for (int k = 0; k < n; ++k) ranks[m_bySize[k]] = k;
+  for (std::vector<int>& near : m_near)
+    std::ranges::sort(near, {}, [&](int i) { return ranks[i]; });
   BitVector isWanted(surface.getNumTriangles());
   for (int t = 0; t < isWanted.size(); ++t) {
     const Range3d& other = others[m_pieces.pieceOf(t)];
@@ -121,11 +133,11 @@ void BodyFinder::findLines() {
 }
 
 // Evenly over its surface, each place just within and just beyond.
-std::vector<std::array<Point, 2>> BodyFinder::findSamples(int piece) const {
+BodyFinder::Samples BodyFinder::findSamples(int piece) const {
   constexpr int kSamples = 100;  // 20 take the handle of a pan for a hole
   const double beside =
       std::copysign(lengths::kBeside * m_pieces[piece].reach, m_pieces[piece].volume);
-  std::vector<std::array<Point, 2>> samples;
+  Samples samples;
   std::mt19937 random;  // or regular shapes have samples on one of two like sides only
   const auto draw = [&] { return random() / 4294967296.0; };
   double next = draw(), passed = 0;  // of the surface, in samples
@@ -145,11 +157,10 @@ std::vector<std::array<Point, 2>> BodyFinder::findSamples(int piece) const {
   return samples;
 }
 
-// The shares of the piece's surface that lie in the other one: what is just within, and beyond.
-std::array<double, 2> BodyFinder::findShares(int piece, int other) const {
+// The shares of a piece's surface that lie in the other one: what is just within, and beyond.
+std::array<double, 2> BodyFinder::findShares(const Samples& samples, int other) const {
   constexpr std::size_t kStride = 37, kEnough = 20;  // to tell that it lies elsewhere
   const int sign = m_pieces[other].isTool() ? -1 : 1;
-  const std::vector<std::array<Point, 2>> samples = findSamples(piece);
   std::array<double, 2> shares{};
   for (std::size_t i = 0; i < samples.size(); ++i) {
     if (i == kEnough && shares[0] + shares[1] == 0) break;
@@ -162,27 +173,24 @@ std::array<double, 2> BodyFinder::findShares(int piece, int other) const {
   return shares;
 }
 
-// The smallest larger body that holds all of it, as that of a cavity does, whatever crosses that;
-// else the smallest larger piece in which it mostly lies, or -1. What stands in a cavity isn't held
-// by the body around that.
+// The smallest larger body that holds all of a cavity, whatever crosses that, else one in which it
+// mostly lies. Bodies that are hollow there don't count, so what is wound wrongly has none: -1.
 int BodyFinder::findAround(int piece) const {
-  const double volume = std::abs(m_pieces[piece].volume);
-  std::vector<bool> isHollowThere(m_pieces.size());
-  int found = -1;
-  for (auto at = m_bySize.rbegin(); at != m_bySize.rend(); ++at) {
-    const GrownPieces::Piece& other = m_pieces[*at];
-    if (*at == piece || !other.isBody || std::abs(other.volume) < volume * (1 + 1e-9) ||
-        !other.box.intersects(m_pieces[piece].box))
-      continue;
-    const auto [within, beyond] = findShares(piece, *at);
+  const double least = std::abs(m_pieces[piece].volume) * (1 + 1e-9);
+  const Samples samples = findSamples(piece);
+  std::vector<int> around;  // those that hold all of it last
+  for (const int other : m_near[piece]) {
+    if (std::abs(m_pieces[other].volume) < least) break;
+    const bool isCavity = m_around[other] >= 0;
+    if (!m_pieces[other].isBody || (m_isInsideOut[other] && !isCavity)) continue;
+    const auto [within, beyond] = findShares(samples, other);
     if (!isMost(within, beyond)) continue;
-    if (found < 0) found = *at;
-    if (other.owner >= 0)
-      isHollowThere[other.owner] = true;
-    else if (within > kNearlyAll && !other.isTool() && !isHollowThere[*at])
-      return *at;
+    if (isCavity)
+      std::erase(around, m_around[other]);
+    else
+      around.insert(within > kNearlyAll ? around.end() : around.begin(), other);
   }
-  return found;
+  return around.empty() ? -1 : around.back();
 }
 
 // One that is nearly closed, so it has a cavity there.
@@ -191,16 +199,6 @@ bool BodyFinder::isInSheet(int piece) const {
     return !m_pieces[i].isBody && m_pieces[i].box.contains(m_pieces[piece].box) &&
            liesMostlyIn(piece, i);
   });
-}
-
-// Where nothing crosses a cavity, something can only fill it that crosses the body around it.
-bool BodyFinder::canBeFilled(int cavity) const {
-  if (m_isCut[cavity]) return true;
-  int numAround = 0;
-  for (int i = 0; i < m_pieces.size(); ++i)
-    numAround +=
-        i != cavity && m_pieces[i].isBody && m_pieces[i].box.contains(m_pieces[cavity].box);
-  return numAround > 1;
 }
 
 // Of bodies in one place each with the next one: as one of them grows into the other, they don't
@@ -216,7 +214,7 @@ std::vector<std::pair<int, int>> BodyFinder::findTwins() const {
     const GrownPieces::Piece &a = m_pieces[i], &b = m_pieces[k];
     const double margin = marginOf(i);
     if (std::abs(a.volume - b.volume) <= margin * a.area && a.box.contains(b.box, margin) &&
-        b.box.contains(a.box, margin) && findShares(i, k)[0] > kNearlyAll)
+        b.box.contains(a.box, margin) && findShares(findSamples(i), k)[0] > kNearlyAll)
       twins.emplace_back(i, k);
   });
   return twins;
@@ -228,9 +226,8 @@ std::vector<std::pair<int, int>> BodyFinder::findTwins() const {
 bool BodyFinder::isHollowTurned(int shell) const {
   constexpr double kLeastFilled = 0.2;
   std::vector<int> inner;
-  for (const int i : m_bySize) {
-    if (i != shell && m_pieces[i].isBody && m_pieces[shell].box.contains(m_pieces[i].box))
-      inner.push_back(i);
+  for (const int i : m_near[shell]) {
+    if (m_pieces[i].isBody && m_pieces[shell].box.contains(m_pieces[i].box)) inner.push_back(i);
   }
   const auto isFacingOut = [this](int i) { return m_pieces[i].volume > 0; };
   return inner.size() > 1 && isFacingOut(inner[0]) &&
@@ -240,73 +237,76 @@ bool BodyFinder::isHollowTurned(int shell) const {
                      [&](int i) { return liesMostlyIn(i, inner[0]); });
 }
 
+// One that stands by itself among others that aren't inside out. A room has something in it. Bodies
+// that cross are found without this, so one corner tells where a body lies.
+bool BodyFinder::isTurnedAlone(int piece) const {
+  const auto liesIn = [this](int i, int other) {
+    if (!m_pieces[other].isBody) return liesMostlyIn(i, other);
+    const int corner = m_pieces.surface().getTriangles()[m_pieces[i].triangles[0]][0];
+    const Point& p = m_pieces.places()[corner];
+    return m_pieces[other].box.contains(p) && m_pieces.windingOf(other, p) != 0;
+  };
+  return m_isAnyFacingOut && m_pieces[piece].isTool() &&
+         std::ranges::none_of(m_near[piece],
+                              [&](int i) { return liesIn(piece, i) || liesIn(i, piece); });
+}
+
 // The larger ones first, so that it is known how what lies around a piece is wound. In the file a
 // cavity faces the other way than its body.
 FoundBodies BodyFinder::find() {
   const int n = m_pieces.size();
   FoundBodies found{std::vector<bool>(n), m_touching};
-  std::vector<bool> isInsideOut(n), isToStay(n);
-  for (int i = 0; i < n; ++i) isInsideOut[i] = m_pieces[i].isTool();
+  std::vector<bool> isToStay(n);
+  m_isInsideOut.resize(n), m_around.assign(n, -1);
+  for (int i = 0; i < n; ++i) m_isInsideOut[i] = m_pieces[i].isTool();
   std::vector<bool> isWithAlike(n);  // cavities of one sheet wouldn't cross
   for (const auto& [i, k] : m_touching)
-    if (isInsideOut[i] && isInsideOut[k]) isWithAlike[i] = isWithAlike[k] = true;
+    if (m_isInsideOut[i] && m_isInsideOut[k]) isWithAlike[i] = isWithAlike[k] = true;
   for (const int i : m_bySize) {
-    if (!isInsideOut[i]) continue;
-    const int around = canBeFilled(i) ? findAround(i) : -1;
-    if (around >= 0 && !isInsideOut[around] && found.isToTurn[around] == found.isToTurn[i])
-      m_pieces[i].owner = around;
-    else if ((m_isCut[i] && (isWithAlike[i] || !isInSheet(i))) || isHollowTurned(i))
-      turn(i, found, isInsideOut);
-    else
+    if (!m_isInsideOut[i]) continue;
+    const int around = findAround(i);
+    if (around >= 0 && found.isToTurn[around] == found.isToTurn[i]) {
+      m_around[i] = around;
+      found.touching.emplace_back(i, around);
+    } else if ((m_isCut[i] && (isWithAlike[i] || !isInSheet(i))) || isHollowTurned(i) ||
+               isTurnedAlone(i)) {
+      turn(i, found);
+    } else {
       isToStay[i] = true;
+    }
   }
   if (std::ranges::count(found.isToTurn, true) > 0) return found;
   for (int i = 0; i < n; ++i) m_pieces[i].isBody = m_pieces[i].isBody && !isToStay[i];
-  shareCavities();
   sort(found.touching);
   return found;
 }
 
-// Hollow bodies in one place have a cavity each.
-void BodyFinder::shareCavities() {
-  JoinedSets places;
-  for (const auto& [i, k] : m_twins) places.join(i, k);
-  std::vector<std::vector<int>> piecesAt(m_pieces.size());
-  for (int i = 0; i < m_pieces.size(); ++i) piecesAt[places.find(i)].push_back(i);
-  for (const std::vector<int>& cavities : piecesAt) {
-    for (std::size_t k = 0; k < cavities.size(); ++k) {
-      int& owner = m_pieces[cavities[k]].owner;
-      if (owner < 0) continue;
-      const std::vector<int>& owners = piecesAt[places.find(owner)];
-      owner = owners[k % owners.size()];
-    }
-  }
-}
-
 // With what lies in it, but for bodies that stand in its walls, flush with them.
-void BodyFinder::turn(int piece, FoundBodies& found, std::vector<bool>& isInsideOut) const {
+void BodyFinder::turn(int piece, FoundBodies& found) {
   const auto turnsWithIt = [&](int i) {
     if (!m_pieces[i].isBody || !m_pieces[piece].box.contains(m_pieces[i].box.mid()) ||
         std::abs(m_pieces[i].volume) > (1 - 1e-9) * std::abs(m_pieces[piece].volume))
       return false;
-    const auto [within, beyond] = findShares(i, piece);
+    const auto [within, beyond] = findShares(findSamples(i), piece);
     return within > kNearlyAll && beyond > 0.5;
   };
-  for (int i = 0; i < m_pieces.size(); ++i) {
-    if (i != piece && !turnsWithIt(i)) continue;
+  const auto turnOne = [&](int i) {
     found.isToTurn[i] = !found.isToTurn[i];
-    isInsideOut[i] = !isInsideOut[i];
-  }
+    m_isInsideOut[i] = !m_isInsideOut[i];
+  };
+  turnOne(piece);
+  for (const int i : m_near[piece])
+    if (turnsWithIt(i)) turnOne(i);
 }
 
 void BodyFinder::sort(std::vector<std::pair<int, int>>& touching) {
   std::vector<std::vector<int>> cavities(m_pieces.size());
   for (const int i : m_bySize) {
-    if (m_pieces[i].owner >= 0) cavities[m_pieces[i].owner].push_back(i);
+    if (m_around[i] >= 0) cavities[m_around[i]].push_back(i);
   }
   std::vector<int> order, others;
   for (const int i : m_bySize) {
-    if (m_pieces[i].owner >= 0) continue;
+    if (m_around[i] >= 0) continue;
     (cavities[i].empty() ? others : order).push_back(i);
     order.insert(order.end(), cavities[i].begin(), cavities[i].end());
   }
@@ -346,7 +346,8 @@ bool BodyFinder::hasTouchingBodies() const {
   const auto isWide = [&](const auto& loop) {
     return loop.second.first.length() > loop.second.second;
   };
-  return std::ranges::any_of(areas, isWide) || !m_twins.empty();
+  return std::ranges::any_of(areas, isWide) || !m_twins.empty() ||
+         std::ranges::any_of(m_bySize, [this](int i) { return isTurnedAlone(i); });
 }
 
 }  // namespace

@@ -83,10 +83,17 @@ GrownPieces::GrownPieces(const CompactMesh& mesh, const MeshPieces& pieces)
     m_places.push_back(m_surface.getVertices()[v].asPoint());
   findBoxes();
   findReaches();
+  Range3d all;
+  for (const Piece& piece : m_pieces) all.unite(piece.box);
+  // Slits that stay in joints are smaller than both: they have no side to cut, and don't show.
+  constexpr double kLeastSteps = 1000 * lengths::kStep, kLeastShare = 5e-4;
   for (Piece& piece : m_pieces) {
     const double thickness = piece.isBody ? std::abs(piece.volume) / piece.area / piece.reach : 0;
+    const double width = std::sqrt(piece.area);
     piece.isBody = thickness > lengths::kThinBody;
-    piece.isTooThin = !piece.isBody && thickness > lengths::kStep;
+    piece.isTooThin =
+        !piece.isBody && thickness > lengths::kStep &&
+        (width > kLeastSteps * piece.reach || width > kLeastShare * (all.max - all.min).length());
   }
 }
 
@@ -176,10 +183,6 @@ void GrownPieces::sort(const std::vector<int>& order) {
     for (const int t : m_pieces[i].triangles) m_pieceOf[t] = int(pieces.size());
     pieces.push_back(std::move(m_pieces[i]));
   }
-  std::vector<int> numbers(order.size());
-  for (std::size_t i = 0; i < order.size(); ++i) numbers[order[i]] = int(i);
-  for (Piece& piece : pieces)
-    if (piece.owner >= 0) piece.owner = numbers[piece.owner];
   m_pieces.swap(pieces);
 }
 

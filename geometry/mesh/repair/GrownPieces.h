@@ -22,7 +22,6 @@ class GrownPieces {
     bool isBody = true;           // or a sheet
     bool isTooThin = false;       // a sheet, but a body if it were nearer to the origin
     bool isScrap = false;         // a sheet that shows nothing, if they were looked for
-    int owner = -1;               // the only body from which a tool takes away, if there is one
     std::vector<krLinear::Range3d> runs;  // around the next kRun triangles each, askew
 
     bool isTool() const { return isBody && volume < 0; }

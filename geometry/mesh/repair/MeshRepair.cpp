@@ -262,6 +262,10 @@ bool MeshRepair::repairAll(bool* isRepaired) {
     if (fault != 0 || (m_triedUniting && needsRepair())) break;
     isSound = !m_triedUniting || !touchAfterUniting();
   }
+  if (m_checksSelfIntersection && meshSortBodies(*m_mesh, true)) {  // as meshUniteBodies needs them
+    m_characteristics->reset(MeshCharacteristics::kAllTests);
+    isChanged = true;
+  }
   if (isRepaired)
     *isRepaired = isSound && !m_hasLostParts &&
                   (!m_wasClosed || meshIsClosed(*m_mesh, MeshSeams::kSeamsAndCuts));

@@ -30,9 +30,10 @@ namespace krGeom {
 // only those of closed bodies are joined, and only to unite or turn them: call meshCompact before,
 // or doubles and what is wound wrongly beside a hole aren't found. To unite or cut what you model
 // yourself, call meshUniteBodies: here order means nothing, and what is inside out is a cavity or
-// was wound wrongly. What crosses by less than 4.2e-6 of the largest coordinate of all that touches
-// it counts as touching, and so do bodies that share an edge: they stay. A body inside another that
-// it doesn't touch stays, and so counts twice in a volume. Triangles that fold are deleted, and the
+// was wound wrongly. A closed body that stands by itself is turned, too, if another one faces
+// outwards. What crosses by less than 4.2e-6 of the largest coordinate of all that touches it
+// counts as touching, and so do bodies that share an edge: they stay. A body inside another that it
+// doesn't touch stays, and so counts twice in a volume. Triangles that fold are deleted, and the
 // holes are filled: the shape changes there by about the size of the place where they lie together.
 // So smooth a scan before whose noise is larger than its triangles.
 class MeshRepair {
@@ -55,7 +56,8 @@ class MeshRepair {
   bool canRepair() const { return canRepair(findNextFault()); }
   bool repairOnce();  // whether the mesh changed
   // Also tells whether no fault is left, nor a hole that was made on the way, and nothing is gone
-  // but what lay inside bodies.
+  // but what lay inside bodies. Where crossing is checked, cavities come after their walls then, as
+  // meshUniteBodies needs them: so triangles may have new numbers though there was no fault.
   bool repairAll(bool* isRepaired = nullptr);
 
   // A piece that has one side only cannot be wound consistently. It is deleted unless it is all. Of

@@ -14,6 +14,7 @@
 #include <numeric>
 #include <optional>
 #include <set>
+#include <tuple>
 #include <vector>
 
 #include "geometry/mesh/connectivity/MeshManifold.h"
@@ -38,32 +39,6 @@ namespace {
 using krLinear::Point;
 using krLinear::Vector;
 
-// The largest piece first, so that a cavity comes after its walls, and what stands in it after
-// both, also when more is united with them.
-void sortBySize(CompactMesh& mesh) {
-  const MeshPieces pieces(mesh);
-  std::vector<double> volumes(pieces.size());
-  for (int t = 0; t < mesh.getNumTriangles(); ++t) {
-    const auto at = [&](int i) { return mesh.getVertices()[mesh.getTriangles()[t][i]].asPoint(); };
-    volumes[pieces(t)] += (at(0) - Point()) * cross(at(1) - at(0), at(2) - at(0));
-  }
-  const auto isCavity = [](double volume) { return volume < 0; };
-  if (std::ranges::none_of(volumes, isCavity)) return;
-  std::vector<int> order(mesh.getNumTriangles());
-  std::iota(order.begin(), order.end(), 0);
-  std::ranges::stable_sort(
-      order, {}, [&](int t) { return std::pair(-std::abs(volumes[pieces(t)]), pieces(t)); });
-  const CompactMesh unsorted = mesh;
-  BitVector selected(mesh.getNumTriangles());
-  for (int t = 0; t < mesh.getNumTriangles(); ++t) {
-    mesh.getTriangles()[t] = unsorted.getTriangles()[order[t]];
-    if (mesh.getTriangleNormals())
-      mesh.getTriangleNormals()[t] = unsorted.getTriangleNormals()[order[t]];
-    if (unsorted.getSelectedTriangles().isBitSet(order[t])) selected.setBit(t);
-  }
-  if (selected.numSet() > 0) mesh.getSelectedTriangles().swap(selected);
-}
-
 // Where parts with other normals lie between them, triangles have one corner in common, but no
 // edge.
 void separateCorners(CompactMesh& mesh) {
@@ -72,6 +47,30 @@ void separateCorners(CompactMesh& mesh) {
   meshManifold(mesh, *adjacency, result);
   if (result.badEdges.isEmpty() && result.badVertices.numSet() > 0)
     meshMakeManifold(mesh, *adjacency, result);
+}
+
+// Which pieces are cavities that are solid all the same, as they lie in another body that theirs
+// doesn't touch.
+std::vector<bool> findHidden(const CompactMesh& mesh, const MeshPieces& pieces) {
+  GrownPieces all(mesh, pieces);
+  std::vector<double> shares;  // else lines would pass through edges
+  for (int i = 0; i < all.size(); ++i) shares.push_back(all[i].isTool() ? -0.5 : 0.5);
+  all.grow(shares);
+  const auto at = [&](int t, int i) { return all.places()[all.surface().getTriangles()[t][i]]; };
+  const auto areaOf = [&](int t) {
+    return cross(at(t, 1) - at(t, 0), at(t, 2) - at(t, 0)).length();
+  };
+  std::vector<bool> isHidden(all.size());
+  for (int i = 0; i < all.size(); ++i) {
+    if (!all[i].isTool()) continue;
+    const int t = *std::ranges::max_element(all[i].triangles, {}, areaOf);
+    const Point p = at(t, 0) + ((at(t, 1) - at(t, 0)) + (at(t, 2) - at(t, 0))) / 3.;
+    int winding = 0;  // in the cavity
+    for (int k = 0; k < all.size(); ++k)
+      if (all[k].isBody && all[k].box.contains(p)) winding += all.windingOf(k, p, t);
+    isHidden[i] = winding > 0;
+  }
+  return isHidden;
 }
 
 class Union {
@@ -201,8 +200,6 @@ void Union::findGroups() {
     if (isBody(t) && isBody(u)) groups.join(m_pieces.pieceOf(t), m_pieces.pieceOf(u));
   }
   for (const auto& [i, k] : m_found->touching) groups.join(i, k);
-  for (int i = 0; i < n; ++i)
-    if (m_pieces[i].owner >= 0) groups.join(i, m_pieces[i].owner);
   m_groups.clear(), m_groupSizes.assign(n, 0);
   for (int i = 0; i < n; ++i) m_groups.push_back(groups.find(i)), ++m_groupSizes[m_groups[i]];
 }
@@ -309,7 +306,7 @@ std::vector<int> Union::choose() {
   std::vector<int> cluster, failed;
   for (int part = 0; part < int(m_parts.size()); ++part) {
     if (m_cellOf[part] >= 0 || !isBody(m_parts[part].triangle)) continue;
-    BodyCells cells(m_pieces);
+    BodyCells cells(m_pieces, m_found != nullptr);
     const bool isGood = findCells(part, cells, cluster);
     if (isGood) chooseIn(cluster, cells);
     const std::set<int> lost = cells.findLost();
@@ -376,7 +373,7 @@ void Union::chooseUncut() {
   for (int i = 0; i < m_pieces.size(); ++i) {
     if (!m_pieces[i].isBody || m_isCut[i] || m_stays[i]) continue;
     if (m_found && m_groupSizes[m_groups[i]] == 1) continue;
-    BodyCells cells(m_pieces);
+    BodyCells cells(m_pieces, m_found != nullptr);
     const int behind = cells.beside(0, i, 1), first = m_pieces[i].triangles[0];
     cells.placeFirst(findWindings(middleOf(m_pieces.surface().getTriangles()[first]), first));
     if (cells.isSolid(0) || !cells.isSolid(behind)) drop(i);
@@ -443,7 +440,7 @@ bool Union::unite() {
   for (int i = 0; i < m_pieces.size(); ++i)
     if (m_pieces[i].isScrap) drop(i);
   replaceByParts(m_mesh, m_pieces, *m_lines, m_parts, m_isKept, m_backs);
-  if (!m_found) separateCorners(m_mesh), sortBySize(m_mesh);
+  if (!m_found) separateCorners(m_mesh), meshSortBodies(m_mesh, false);
   return m_isSound && m_mesh.getNumTriangles() > 0;
 }
 
@@ -469,6 +466,41 @@ bool meshUniteFoundBodies(CompactMesh& mesh) {
     meshTurnOver(mesh, *SimpleMeshCache().getAdjTris(mesh), turned);
   }
   return false;
+}
+
+bool meshSortBodies(CompactMesh& mesh, bool isFound) {
+  const MeshPieces pieces(mesh);
+  std::vector<double> volumes(pieces.size());
+  for (int t = 0; t < mesh.getNumTriangles(); ++t) {
+    const auto at = [&](int i) { return mesh.getVertices()[mesh.getTriangles()[t][i]].asPoint(); };
+    volumes[pieces(t)] += (at(0) - Point()) * cross(at(1) - at(0), at(2) - at(0));
+  }
+  for (int side = 0; side < 3 * mesh.getNumTriangles(); ++side)
+    if (pieces.isOpen(side)) volumes[pieces(side / 3)] = 0;  // of a sheet
+  const auto isCavity = [](double volume) { return volume < 0; };
+  if (std::ranges::none_of(volumes, isCavity)) return false;
+  const std::vector<bool> isHidden =
+      isFound ? findHidden(mesh, pieces) : std::vector<bool>(pieces.size());
+  std::vector<int> order(mesh.getNumTriangles());
+  std::iota(order.begin(), order.end(), 0);
+  std::ranges::stable_sort(order, {}, [&](int t) {
+    const double volume = volumes[pieces(t)];
+    const float size = float(std::abs(volume));  // the same for a cavity and what fills it
+    return std::tuple(!isHidden[pieces(t)], -size, volume > 0, size > 0 ? pieces(t) : 0);
+  });
+  if (std::ranges::is_sorted(order)) return false;
+  const CompactMesh unsorted = mesh;
+  BitVector selected(mesh.getNumTriangles());
+  for (int t = 0; t < mesh.getNumTriangles(); ++t) {
+    mesh.getTriangles()[t] = unsorted.getTriangles()[order[t]];
+    if (mesh.getTriangleNormals())
+      mesh.getTriangleNormals()[t] = unsorted.getTriangleNormals()[order[t]];
+    if (unsorted.getSelectedTriangles().isBitSet(order[t])) selected.setBit(t);
+  }
+  if (selected.numSet() > 0) mesh.getSelectedTriangles().swap(selected);
+  MeshModification modification(&mesh, MeshModification::kContentChanged, nullptr);
+  mesh.modified(modification);
+  return true;
 }
 
 }  // namespace krGeom

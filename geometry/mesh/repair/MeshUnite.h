@@ -36,11 +36,18 @@ namespace krGeom {
 bool meshUniteBodies(CompactMesh& mesh);
 
 // The same for what a file holds, as MeshRepair needs it: order means nothing, and there are no
-// tools. What is inside out is a cavity of the smallest body that holds all or most of it, and
-// takes away from no other; else it was wound wrongly, and is turned with all that lies in it, if
-// anything crosses or touches it. So a drill that is longer than its plate is thick becomes a plug
-// there, and a closed body that is drawn for both sides keeps the outer one. Only what crosses or
-// touches becomes one: a body inside another that it doesn't touch stays.
+// tools. A place is solid if it lies in more bodies than cavities, of which several that cross in
+// one body count once. What is inside out is a cavity if it lies mostly in a larger body that isn't
+// hollow there; else it was wound wrongly. Then it is turned with all that lies in it, if anything
+// crosses or touches it, or if it stands by itself. So a drill that is longer than its plate is
+// thick becomes a plug there, and a closed body that is drawn for both sides keeps the outer one.
+// Only what crosses or touches becomes one: a body inside another that it doesn't touch stays.
 bool meshUniteFoundBodies(CompactMesh& mesh);
+
+// Puts the largest body first, if there are cavities: so these come after their walls, and what
+// stands in them after both. Sheets follow in their order. What was found in a file may hold hollow
+// bodies inside solid ones: their cavities come first, where they take nothing away. Returns
+// whether anything has moved.
+bool meshSortBodies(CompactMesh& mesh, bool isFound);
 
 }  // namespace krGeom

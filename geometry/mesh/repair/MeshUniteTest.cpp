@@ -107,6 +107,31 @@ TEST(MeshUnite, BodiesThatCrossBecomeOne) {
                   {{5, 5, 5}, {0, 2, 1}},
                   {{3, 3, 3}, {1, 3, 2}, 0, true}}),
        166},
+      {"hollow ones whose cavities cross all walls",
+       makeBoxes({{{10, 6, 5}, {1, 5, 5}},
+                  {{8, 4, 3}, {2, 6, 6}, 0, true},
+                  {{7, 8, 6}, {5, 4, 5}},
+                  {{5, 6, 4}, {6, 5, 6}, 0, true}}),
+       372},
+      {"hollow ones whose cavities have a side in common",
+       makeBoxes({{{4, 4, 4}, {0, 0, 0}},
+                  {{2, 2, 2}, {1, 1, 1}, 0, true},
+                  {{5, 5, 5}, {-0.5, -0.5, 2}},
+                  {{2, 2, 2}, {1, 1, 3}, 0, true}}),
+       149},
+      {"a shaft in one of two bores that cross",
+       makeBoxes({{{9, 9, 9}, {0, 0, 0}},
+                  {{7, 2, 2}, {1, 3, 3}, 0, true},
+                  {{2, 7, 2}, {4, 1, 3}, 0, true},
+                  {{8, 1.5, 1.5}, {0.5, 3.25, 3.25}}}),
+       729 - 48 + 7 * 2.25},
+      {"a bar in the wall of a vessel that stands in a vessel",
+       makeBoxes({{{9, 9, 9}, {0, 0, 0}},
+                  {{7, 7, 7}, {1, 1, 1}, 0, true},
+                  {{5, 5, 5}, {2, 2, 2}},
+                  {{3, 3, 3}, {3, 3, 3}, 0, true},
+                  {{1, 1, 2}, {4, 4, 2.5}}}),
+       485.5},
   };
   for (const auto& [name, input, volume] : cases) {
     for (CompactMesh mesh : {input, withOwnCorners(input)}) {
@@ -389,11 +414,13 @@ TEST(MeshUnite, SheetMetalIsCutOrThatIsTold) {
   EXPECT_NEAR(volumeOf(mesh), 1e7 + 116800, 10);
 
   const struct {
-    Box other;
+    Box sheet, other;
     double volume;
-  } cases[] = {{tool, 120000}, {{{2, 200, 100}, {100, 0, -50}}, 160000}};
-  for (const auto& [other, volume] : cases) {
-    std::vector<Box> boxes{plate, other};
+  } cases[] = {{plate, tool, 120000},
+               {plate, {{2, 200, 100}, {100, 0, -50}}, 160000},
+               {{{20, 20, 2}, {0, 0, 0}}, {{10, 10, 40}, {5, 5, -20}, 0, true}, 800}};
+  for (const auto& [sheet, other, volume] : cases) {
+    std::vector<Box> boxes{sheet, other};
     for (Box& box : boxes) box.low.x += 1e6;  // where floats tell 0.06
     CompactMesh far = makeBoxes(boxes), found = far;
     EXPECT_FALSE(meshUniteBodies(far));
@@ -528,7 +555,7 @@ TEST(MeshUnite, TurnedSocketsStayOpen) {
 }
 
 // Such are rooms, to be seen from inside, and mirrored parts. But where only the walls of a hollow
-// part were mirrored, its boss would be lost.
+// part were mirrored, its boss would be lost, and a part that stands beside others by the next cut.
 TEST(MeshUnite, WhatIsInsideOutStaysSoIfNothingCrossesIt) {
   const Box top = {{2, 2, 0.5}, {4, 4, 1.5}}, leg = {{1, 1, 1}, {4.5, 4.5, 0.75}};
   const Box shell = {{4, 4, 4}, {0, 0, 0}, 0, true}, cavity = {{3, 3, 3}, {0.5, 0.5, 0.5}};
@@ -539,7 +566,7 @@ TEST(MeshUnite, WhatIsInsideOutStaysSoIfNothingCrossesIt) {
     double volume;
   } cases[] = {
       {"a room with a table", makeBoxes({{{10, 10, 3}, {0, 0, 0}, 0, true}, top, leg}), -297.25},
-      {"a box beside a table", makeBoxes({{{1, 1, 1}, {0, 0, 0}, 0, true}, top, leg}), 1.75},
+      {"a box beside a table", makeBoxes({{{1, 1, 1}, {0, 0, 0}, 0, true}, top, leg}), 3.75},
       {"a mirrored part with a boss", makeBoxes({shell, cavity, {size, place, 0, true}}), -38},
       {"the same, but for the boss", makeBoxes({shell, cavity, {size, place}}), 38},
   };
@@ -549,6 +576,33 @@ TEST(MeshUnite, WhatIsInsideOutStaysSoIfNothingCrossesIt) {
     EXPECT_EQ(countHoles(mesh), 0) << name;
     EXPECT_NEAR(volumeOf(mesh), volume, 1e-4) << name;
   }
+}
+
+// The file lists a cavity before its walls, and what fills another one before both. One body is
+// inside out, and a solid one has a hollow one in it that it doesn't touch.
+TEST(MeshUnite, WhatWasRepairedStaysWhenItIsDrilled) {
+  CompactMesh mesh = makeBoxes({{{8, 8, 8}, {1, 1, 1}, 0, true},
+                                {{10, 10, 10}, {0, 0, 0}},
+                                {{10, 10, 10}, {20, 0, 0}, 0, true},
+                                {{4, 4, 4}, {41, 1, 1}},
+                                {{4, 4, 4}, {41, 1, 1}, 0, true},
+                                {{6, 6, 6}, {40, 0, 0}},
+                                {{10, 10, 10}, {60, 0, 0}},
+                                {{6, 6, 6}, {62, 2, 2}},
+                                {{4, 4, 4}, {63, 3, 3}, 0, true}});
+  EXPECT_TRUE(repairAll(mesh));
+  addBodies(mesh, makeBoxes({{{1, 1, 6}, {4, 4, -1}, 0, true}}));
+  EXPECT_TRUE(meshUniteBodies(mesh));
+  EXPECT_NEAR(volumeOf(mesh), 3000 - 512 - 1 + 216, 1e-3);
+}
+
+// As they stay in a joint between parts that fit each other.
+TEST(MeshUnite, TinySlitsDoNotStopADrill) {
+  CompactMesh mesh =
+      makeBoxes({{{5, 6, 5}, {0, 32, 13}}, {{1e-3, 1e-3, 5e-5}, {2.5995, 34.5, 15}}});
+  addBodies(mesh, makeBoxes({{{1, 1, 9}, {2.6, 34, 10}, 0, true}}));
+  EXPECT_TRUE(meshUniteBodies(mesh));
+  EXPECT_NEAR(volumeOf(mesh), 145, 0.01);
 }
 
 // They are no cavities of the open one around them.

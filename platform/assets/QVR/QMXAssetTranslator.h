@@ -24,8 +24,7 @@ class QMXAssetTranslator {
   // lies in the palette under the effect instance. Its first update is the caller's. There the
   // solid maps (wood, marble, speckle, waves, most noises) are a repeated cut that follows the
   // texture coordinates. Where the shader takes no map for a property, one of colour, roughness or
-  // reflectance counts by its mean, and others are left out. A liquid shows its colour only with a
-  // film of air between it and its glass.
+  // reflectance counts by its mean, and others are left out.
   void RayTracing(bool on) { mRayTracing = on; }
 
   // A new instance of a new effect; effects of equal name differ only in their values. Null for

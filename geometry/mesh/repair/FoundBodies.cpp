@@ -57,8 +57,9 @@ class BodyFinder {
   void sort(std::vector<std::pair<int, int>>& touching);
 
   GrownPieces& m_pieces;
-  std::vector<int> m_bySize;             // the largest first
-  std::vector<std::vector<int>> m_near;  // whose boxes touch, if any body is inside out; the same
+  std::vector<int> m_bySize;  // the largest first
+  // Those whose boxes touch that of each piece, also by size; only if any body is inside out.
+  std::vector<std::vector<int>> m_near;
   std::vector<std::pair<int, int>> m_touching, m_twins;
   std::vector<bool> m_isCut;  // by others
   std::vector<bool> m_isInsideOut;

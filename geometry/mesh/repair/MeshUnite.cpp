@@ -477,8 +477,9 @@ bool meshSortBodies(CompactMesh& mesh, bool isFound) {
   }
   for (int side = 0; side < 3 * mesh.getNumTriangles(); ++side)
     if (pieces.isOpen(side)) volumes[pieces(side / 3)] = 0;  // of a sheet
-  const auto isCavity = [](double volume) { return volume < 0; };
-  if (std::ranges::none_of(volumes, isCavity)) return false;
+  // A cut puts new triangles last. Among sheets the next one couldn't tell what belongs to a body.
+  const auto needsOrder = [&](double volume) { return volume < 0 || (volume == 0 && !isFound); };
+  if (std::ranges::none_of(volumes, needsOrder)) return false;
   const std::vector<bool> isHidden =
       isFound ? findHidden(mesh, pieces) : std::vector<bool>(pieces.size());
   std::vector<int> order(mesh.getNumTriangles());
@@ -486,7 +487,7 @@ bool meshSortBodies(CompactMesh& mesh, bool isFound) {
   std::ranges::stable_sort(order, {}, [&](int t) {
     const double volume = volumes[pieces(t)];
     const float size = float(std::abs(volume));  // the same for a cavity and what fills it
-    return std::tuple(!isHidden[pieces(t)], -size, volume > 0, size > 0 ? pieces(t) : 0);
+    return std::tuple(size > 0, !isHidden[pieces(t)], -size, volume > 0, pieces(t));
   });
   if (std::ranges::is_sorted(order)) return false;
   const CompactMesh unsorted = mesh;

@@ -45,9 +45,9 @@ bool meshUniteBodies(CompactMesh& mesh);
 bool meshUniteFoundBodies(CompactMesh& mesh);
 
 // Puts the largest body first, if there are cavities: so these come after their walls, and what
-// stands in them after both. Sheets follow in their order. What was found in a file may hold hollow
-// bodies inside solid ones: their cavities come first, where they take nothing away. Returns
-// whether anything has moved.
+// stands in them after both. Sheets come before all, in their order; after a cut that alone is a
+// reason to sort. What was found in a file may hold hollow bodies inside solid ones: their cavities
+// come before these, where they take nothing away. Returns whether anything has moved.
 bool meshSortBodies(CompactMesh& mesh, bool isFound);
 
 }  // namespace krGeom

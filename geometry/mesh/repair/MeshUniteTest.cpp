@@ -20,6 +20,7 @@
 #include "geometry/mesh/making/MeshPrimitives.h"
 #include "geometry/mesh/making/MeshRoundSolids.h"
 #include "geometry/mesh/repair/MeshBodies.h"
+#include "geometry/mesh/repair/MeshPieces.h"
 #include "geometry/mesh/repair/MeshUnite.h"
 #include "geometry/mesh/repair/TestBodies.h"
 
@@ -354,6 +355,17 @@ TEST(MeshUnite, TellsIfNothingIsLeft) {
     EXPECT_FALSE(meshUniteBodies(mesh));
     EXPECT_EQ(mesh.getNumTriangles(), 0);
   }
+}
+
+// Else the next cut couldn't tell what belongs to the body, and was refused now and then.
+TEST(MeshUnite, TrianglesOfACutBodyStayTogetherBesideASheet) {
+  CompactMesh mesh = test::makeSphere(3);
+  addBodies(mesh, makeStrips({{{9, 0}, {9, 1}}}));
+  addBodies(mesh, makeBoxes({{{0.1, 0.1, 1}, {0, 0, 0.5}, 0, true}}));
+  EXPECT_TRUE(meshUniteBodies(mesh));
+  const MeshPieces pieces(mesh);
+  EXPECT_EQ(pieces.size(), 2);
+  for (int t = 1; t < mesh.getNumTriangles(); ++t) EXPECT_LE(pieces(t - 1), pieces(t)) << t;
 }
 
 // One has normals, so its corners have three vertices each; the other has none, and gets zeros.

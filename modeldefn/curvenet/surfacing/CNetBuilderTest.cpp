@@ -192,6 +192,12 @@ TEST(FaceLoops, AreFoundHoweverTheCurvesAreListedAndDragged) {
        flat,
        {{4, 14}}},
       {"picture frame", pictureFrame, flat, {{4, 16}}},
+      {"deep frame with a loose wire",
+       pictureFrame + Polylines{{{3, 2, 0.3}, {3, 2, 0.8}}},
+       [](const Vec& p) {
+         return Vec(p.x - std::copysign(1, p.x), p.y - std::copysign(1, p.y), 2 * p.z);
+       },
+       {{4, 16}}},
       {"table", table, flat, {{4, 26}, {6, 4}}},
       {"carton with two flaps", carton, flat, {{4, 7}}},
       {"outside of a crate",

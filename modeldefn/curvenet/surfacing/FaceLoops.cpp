@@ -200,8 +200,8 @@ bool LoopSearch::isWhole() const {
 
 // A short wall inside a body, such as a crate, may pass as a face, and then panels of the outside
 // are missing. So where curves are left over, the same part of the network is searched again
-// without doubtful loops. Those faces stay unless the first ones used more of the curves, as in a
-// frame, whose inner sides are doubtful, too.
+// without doubtful loops. Those faces stay only if they are more, as the inner sides of a frame are
+// doubtful, too, and if the first one has the first of their curves.
 void LoopSearch::searchWithoutWalls() {
   const std::vector<GraphLoop> loops = std::exchange(m_loops, {});
   const std::vector<Use> uses = std::exchange(m_uses, std::vector<Use>(m_edges.size()));
@@ -209,8 +209,8 @@ void LoopSearch::searchWithoutWalls() {
   m_dividing.includeDoubtful();
   for (int seed = 0; m_loops.empty() && seed < int(m_edges.size()); seed += 2)
     if (uses[seed].face >= 0 || uses[opposite(seed)].face >= 0) searchFrom(seed);
-  const auto isFree = [](const Use& use) { return use.face < 0; };
-  if (std::ranges::count_if(m_uses, isFree) <= std::ranges::count_if(uses, isFree)) return;
+  const auto firstUsed = std::ranges::find_if(m_uses, [](const Use& use) { return use.face >= 0; });
+  if (m_loops.size() > loops.size() && firstUsed - m_uses.begin() == m_loops[0][0]) return;
   m_loops = loops;
   m_uses = uses;
 }

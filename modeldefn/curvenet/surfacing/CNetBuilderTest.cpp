@@ -128,6 +128,13 @@ TEST(FaceLoops, AreFoundHoweverTheCurvesAreListedAndDragged) {
     const double y = 1 + side, out = 1 + 1.8 * side;
     carton.push_back({{0, y, 3}, {0, out, 3.5}, {2, out, 3.5}, {2, y, 3}});
   }
+  Polylines crate = grid(2, 2);  // of four compartments, which are closed
+  for (Polyline line : grid(2, 2)) {
+    for (Vec& p : line) p.z = 1;
+    crate.push_back(line);
+  }
+  for (double x : {0, 1, 2})
+    for (double y : {0, 1, 2}) crate.push_back({{x, y, 0}, {x, y, 1}});
   Polylines slab = box(path({{0, 0}, {3, 0}, {3, 3}, {0, 3}, {0, 0}}), -1, 0);
   slab[1] = path({{0, 0}, {3, 0}, {3, 1}, {3, 3}, {1, 3}, {0, 3}, {0, 0}});
   slab.push_back(path({{3, 1}, {1, 1}, {1, 3}}));
@@ -185,8 +192,18 @@ TEST(FaceLoops, AreFoundHoweverTheCurvesAreListedAndDragged) {
        flat,
        {{4, 14}}},
       {"picture frame", pictureFrame, flat, {{4, 16}}},
+      {"deep frame with a loose wire",
+       pictureFrame + Polylines{{{3, 2, 0.3}, {3, 2, 0.8}}},
+       [](const Vec& p) {
+         return Vec(p.x - std::copysign(1, p.x), p.y - std::copysign(1, p.y), 2 * p.z);
+       },
+       {{4, 16}}},
       {"table", table, flat, {{4, 26}, {6, 4}}},
       {"carton with two flaps", carton, flat, {{4, 7}}},
+      {"outside of a crate",
+       crate,
+       [](const Vec& p) { return Vec(3 * p.x, p.y, 2 * p.z); },
+       {{4, 16}}},
       {"slab with an L and two triangles on top", slab, flat, {{3, 2}, {4, 3}, {5, 2}, {6, 1}}},
   };
   for (const auto& c : cases)

@@ -127,7 +127,6 @@ bool Parts::areOpposite(int i, int j) const {
 // The parts are followed from the loop until they meet, the nearest first: round a hole in a body
 // those of a ring meet as well, but later, and those of a face may cross for a moment.
 bool DividingLoops::contain(const GraphLoop& loop) {
-  constexpr double kMoment = 1.2;  // times the distance where they began to cross
   struct Reached {
     double distance;
     int edge, strand;
@@ -151,7 +150,7 @@ bool DividingLoops::contain(const GraphLoop& loop) {
   while (parts.count() > 1 && !queue.empty()) {
     const Reached next = queue.top();
     queue.pop();
-    if (next.distance > kMoment * crossedSince) return true;
+    if (next.distance > m_moment * crossedSince) return true;
     const int vertex = edges[next.edge].to;
     Mark& mark = m_marks[vertex];
     if (mark.search != search) {

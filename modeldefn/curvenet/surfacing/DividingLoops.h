@@ -15,6 +15,10 @@ class DividingLoops {
 
   bool contain(const GraphLoop& loop);  // of up to 30 edges
 
+  // From now on also those that seem to divide the network for a moment only, as short walls inside
+  // a body do, but also faces round a hole.
+  void includeDoubtful() { m_moment = 1; }
+
  private:
   struct Mark {  // of a vertex that was reached from a loop
     int search = 0, strand = 0;
@@ -25,6 +29,7 @@ class DividingLoops {
   std::vector<Mark> m_marks;   // by vertex id
   std::vector<int> m_strands;  // by edge that leaves the loop being looked at
   int m_searchCount = 0;
+  double m_moment = 1.2;  // times the distance where parts began to cross
 };
 
 }  // namespace krModeling::surfacing

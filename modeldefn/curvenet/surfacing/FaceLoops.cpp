@@ -40,10 +40,13 @@ class LoopSearch {
   bool isFree(int in, int out) const;
   GraphLoop edgesOf(int path) const;
   void push(int edge, int before);
+  void searchFrom(int edge);
   void spread();
   void accept(const GraphLoop& loop);
   bool closeLongLoop();
   GraphLoop shortestThrough(int first, double most) const;
+  bool isWhole() const;
+  void searchWithoutWalls();
 
   std::vector<int> besides(int edge) const;
   bool isLeaf(int edge, int other);
@@ -70,12 +73,15 @@ class LoopSearch {
 LoopSearch::LoopSearch(const CNetCrvTopo::Topology& topology)
     : m_graph(topology), m_uses(m_edges.size()) {
   // The first curve that has a face decides which part of the network is built.
-  for (int seed = 0; m_loops.empty() && seed < int(m_edges.size()); seed += 2) {
-    push(seed, -1);
-    do spread();
-    while (closeLongLoop());
-  }
+  for (int seed = 0; m_loops.empty() && seed < int(m_edges.size()); seed += 2) searchFrom(seed);
+  if (!isWhole()) searchWithoutWalls();
   if (!m_loops.empty()) finish();
+}
+
+void LoopSearch::searchFrom(int edge) {
+  push(edge, -1);
+  do spread();
+  while (closeLongLoop());
 }
 
 // A corner serves one face.
@@ -182,6 +188,31 @@ GraphLoop LoopSearch::shortestThrough(int first, double most) const {
       }
   }
   return {};
+}
+
+// Whether all curves at the faces have one on both sides.
+bool LoopSearch::isWhole() const {
+  return std::ranges::all_of(m_graph.leaving, [&](const std::vector<int>& edges) {
+    const auto isUsed = [&](int edge) { return m_uses[edge].face >= 0; };
+    return std::ranges::all_of(edges, isUsed) || std::ranges::none_of(edges, isUsed);
+  });
+}
+
+// A short wall inside a body, such as a crate, may pass as a face, and then panels of the outside
+// are missing. So where curves are left over, the same part of the network is searched again
+// without doubtful loops. Those faces stay only if they are more, as the inner sides of a frame are
+// doubtful, too, and if the first one has the first of their curves.
+void LoopSearch::searchWithoutWalls() {
+  const std::vector<GraphLoop> loops = std::exchange(m_loops, {});
+  const std::vector<Use> uses = std::exchange(m_uses, std::vector<Use>(m_edges.size()));
+  m_paths.clear();
+  m_dividing.includeDoubtful();
+  for (int seed = 0; m_loops.empty() && seed < int(m_edges.size()); seed += 2)
+    if (uses[seed].face >= 0 || uses[opposite(seed)].face >= 0) searchFrom(seed);
+  const auto firstUsed = std::ranges::find_if(m_uses, [](const Use& use) { return use.face >= 0; });
+  if (m_loops.size() > loops.size() && firstUsed - m_uses.begin() == m_loops[0][0]) return;
+  m_loops = loops;
+  m_uses = uses;
 }
 
 // Other curves between the same two vertices.

@@ -19,8 +19,11 @@ constexpr float kRaysOfALobe = 8;    // which share out what a rough surface see
 constexpr float kBrightest = 16;  // of indirect light, whose rare bright paths would leave specks
 
 // Deeper than that, rays count by their share, since the two that clear lacquer sends out each
-// claim to be all that is seen: their number would double at each step.
+// claim to be all that is seen: their number would double at each step. What is seen through many
+// glasses has most of it. Weak reflections between them hardly show, but with the limit of all
+// others nine beer glasses took four times as long.
 constexpr int kDeep = 8;
+constexpr float kLeastDeep = 1 / 32.f;
 
 // Two directions across a unit vector: after Duff and others, "Building an Orthonormal Basis,
 // Revisited" (2017).
@@ -157,7 +160,7 @@ float Tracer::beforePlaceOf(const Surface& surface) {
 }
 
 bool Tracer::isTooDeep(const Ray& ray) const {
-  return ray.depth > m_settings.depth || (ray.depth > kDeep && !(ray.share >= kFaint));
+  return ray.depth > m_settings.depth || (ray.depth > kDeep && !(ray.share >= kLeastDeep));
 }
 
 bool Tracer::isFollowed(const Ray& ray) const {

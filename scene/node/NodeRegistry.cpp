@@ -38,11 +38,13 @@ std::optional<NumberedId> splitOffCopyNumber(const Id& id) {
 }  // namespace
 
 unsigned NodeRegistry::HashText::operator()(const IString* id) const {
+  constexpr unsigned kEnough = 1'000'000'000;  // more digits would add nothing to an unsigned
   krString::View<char16_t> text = *id;
   unsigned number = 0;
   if (text.ends_with(u']')) {
     text.remove_suffix(1);
-    for (unsigned unit = 1; !text.empty() && krString::isDigit(text.back()); unit *= 10) {
+    for (unsigned unit = 1; unit < kEnough && !text.empty() && krString::isDigit(text.back());
+         unit *= 10) {
       number += unit * (text.back() - u'0');
       text.remove_suffix(1);
     }

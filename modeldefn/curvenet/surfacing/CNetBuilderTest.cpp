@@ -58,6 +58,28 @@ std::map<int, int> loopsByLength(const Topology& topology) {
   return loops;
 }
 
+// Two outlines above each other and the posts between them.
+Polylines box(const Polyline& outline, double bottom, double top) {
+  Polylines lines(2);
+  for (const Vec& p : outline) {
+    lines[0].emplace_back(p.x, p.y, bottom), lines[1].emplace_back(p.x, p.y, top);
+    if (lines[0].size() > 1) lines.push_back({lines[0].back(), lines[1].back()});
+  }
+  return lines;
+}
+
+// An open box with 1, 2 or 4 flaps on its rim, each as far out and up as told.
+Polylines carton(int flaps, double out, double up) {
+  const Polyline rim = path({{0, 0}, {2, 0}, {2, 2}, {0, 2}, {0, 0}});
+  Polylines lines = box(rim, 0, 3);
+  for (int i = 0; i < 4; i += 4 / flaps) {
+    const Vec a = rim[i] + Vec(0, 0, 3), b = rim[i + 1] + Vec(0, 0, 3), side = b - a;
+    const Vec edge = out / 2 * Vec(side.y, -side.x, 0) + Vec(0, 0, up);
+    lines.push_back({a, a + edge, b + edge, b});
+  }
+  return lines;
+}
+
 TEST(FaceLoops, AreFoundHoweverTheCurvesAreListedAndDragged) {
   const Polyline rim = path({{1, 0}, {2, 0}, {2, 2}, {1, 2}, {0, 2}, {0, 0}, {1, 0}});
   const auto boat = [](double breadth, int bays) {
@@ -87,15 +109,6 @@ TEST(FaceLoops, AreFoundHoweverTheCurvesAreListedAndDragged) {
     const double angle = 100 * kPi / 180 * p.y;
     return Vec(20 * p.x, 10 * std::sin(angle), 10 * std::cos(angle));
   };
-  // Two outlines above each other and the posts between them.
-  const auto box = [](const Polyline& outline, double bottom, double top) {
-    Polylines lines(2);
-    for (const Vec& p : outline) {
-      lines[0].emplace_back(p.x, p.y, bottom), lines[1].emplace_back(p.x, p.y, top);
-      if (lines[0].size() > 1) lines.push_back({lines[0].back(), lines[1].back()});
-    }
-    return lines;
-  };
   const Polyline foot = path({{1, 1}, {2, 1}, {2, 2}, {1, 2}, {1, 1}});
   Polylines block = box(foot, 0, 1);
   block.erase(block.begin());  // its foot is there
@@ -123,11 +136,6 @@ TEST(FaceLoops, AreFoundHoweverTheCurvesAreListedAndDragged) {
           box(path({{x, y}, {x + 1, y}, {x + 1, y + 1}, {x, y + 1}, {x, y}}), 0, -3);
       table.insert(table.end(), leg.begin() + 1, leg.end());
     }
-  Polylines carton = box(path({{0, 0}, {2, 0}, {2, 2}, {0, 2}, {0, 0}}), 0, 3);
-  for (int side : {-1, 1}) {
-    const double y = 1 + side, out = 1 + 1.8 * side;
-    carton.push_back({{0, y, 3}, {0, out, 3.5}, {2, out, 3.5}, {2, y, 3}});
-  }
   Polylines crate = grid(2, 2);  // of four compartments, which are closed
   for (Polyline line : grid(2, 2)) {
     for (Vec& p : line) p.z = 1;
@@ -199,10 +207,16 @@ TEST(FaceLoops, AreFoundHoweverTheCurvesAreListedAndDragged) {
        },
        {{4, 16}}},
       {"table", table, flat, {{4, 26}, {6, 4}}},
-      {"carton with two flaps", carton, flat, {{4, 7}}},
+      {"carton with two flaps", carton(2, 0.8, 0.5), flat, {{4, 7}}},
+      {"carton with two hanging flaps", carton(2, 0.8, -0.5), flat, {{4, 7}}},
+      {"carton with four hanging flaps", carton(4, 0.4, -0.5), flat, {{4, 9}}},
       {"outside of a crate",
        crate,
        [](const Vec& p) { return Vec(3 * p.x, p.y, 2 * p.z); },
+       {{4, 16}}},
+      {"outside of a narrow crate",
+       crate,
+       [](const Vec& p) { return Vec(2 * p.x, 0.2 * p.y, p.z); },
        {{4, 16}}},
       {"slab with an L and two triangles on top", slab, flat, {{3, 2}, {4, 3}, {5, 2}, {6, 1}}},
   };
@@ -221,6 +235,21 @@ TEST(FaceLoops, AreFoundHoweverTheCurvesAreListedAndDragged) {
         EXPECT_EQ(loopsByLength(*topology), c.loops) << c.name << ", seed " << seed << ", dragged";
         drag(*vertex, -step);
       }
+    }
+}
+
+// The box beside it would else have a lid, and no wall under the flap.
+TEST(FaceLoops, AFlapOrADrawerLeavesABoxOpenWhereItCoversIt) {
+  Polylines drawer = carton(1, 0, 1);  // the opening is its front
+  drawer.push_back({{0, 0, 4}, {0, 1, 4}, {2, 1, 4}, {2, 0, 4}});
+  for (const Polylines& lines : {carton(1, 0, 0.5), carton(1, -1, 0.5), drawer})
+    for (unsigned seed = 0; seed < 12; ++seed) {
+      const auto topology = sketch(shuffled(lines, seed));
+      const auto loops = surfacing::findFaceLoops(*topology);
+      const auto opening = std::ranges::max_element(loops, {}, &surfacing::FaceLoop::size);
+      EXPECT_GE(opening->size(), 6) << seed;
+      for (const surfacing::LoopEdge& edge : *opening)
+        EXPECT_GE(edge.start()->position.z, 3) << lines.size() << " lines, seed " << seed;
     }
 }
 

@@ -101,4 +101,15 @@ CurveGraph::CurveGraph(const CNetCrvTopo::Topology& segments) {
     if (hasFlap(*this, edge)) edge.weight *= kWithFlap;
 }
 
+Vec CurveGraph::normalOf(const GraphLoop& loop) const {
+  const Vec origin = edges[loop[0]].points[0];
+  Vec normal;
+  for (int edge : loop) {
+    const std::vector<Vec>& points = edges[edge].points;
+    for (size_t k = 1; k < points.size(); ++k)
+      normal += cross(points[k - 1] - origin, points[k] - origin);
+  }
+  return unit(normal);
+}
+
 }  // namespace krModeling::surfacing

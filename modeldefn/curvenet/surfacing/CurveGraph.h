@@ -18,15 +18,23 @@ struct GraphEdge {
   int corners = 0;    // on its way
 };
 
+using GraphLoop = std::vector<int>;  // edges
+
 struct CurveGraph {
   explicit CurveGraph(const CNetCrvTopo::Topology& segments);
+
+  Vec normalOf(const GraphLoop& loop) const;  // the mean one, unit
 
   std::vector<GraphEdge> edges;           // 2 k and 2 k + 1 are the same one in both directions
   std::vector<std::vector<int>> leaving;  // edges, by vertex id
 };
 inline int opposite(int edge) { return edge ^ 1; }
-
-using GraphLoop = std::vector<int>;  // edges
 inline int previous(const GraphLoop& loop, size_t i) { return i > 0 ? loop[i - 1] : loop.back(); }
+
+inline GraphLoop reversed(GraphLoop way) {
+  std::ranges::reverse(way);
+  for (int& edge : way) edge = opposite(edge);
+  return way;
+}
 
 }  // namespace krModeling::surfacing

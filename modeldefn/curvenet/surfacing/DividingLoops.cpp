@@ -124,9 +124,23 @@ bool Parts::areOpposite(int i, int j) const {
 
 }  // namespace
 
+bool DividingLoops::isWall(const GraphLoop& loop) const {
+  constexpr double kOutOfPlane = 0.1;  // sine of 6 degrees
+  const Vec normal = m_graph.normalOf(loop);
+  return loop.size() > 2 && std::ranges::all_of(loop, [&](int side) {
+           bool isOn[2] = {};
+           for (int edge : m_graph.leaving[m_graph.edges[side].from])
+             if (const double up = m_graph.edges[edge].direction * normal;
+                 std::abs(up) > kOutOfPlane)
+               isOn[up > 0] = true;
+           return isOn[0] && isOn[1];
+         });
+}
+
 // The parts are followed from the loop until they meet, the nearest first: round a hole in a body
 // those of a ring meet as well, but later, and those of a face may cross for a moment.
 bool DividingLoops::contain(const GraphLoop& loop) {
+  if (m_withWalls && isWall(loop)) return true;
   struct Reached {
     double distance;
     int edge, strand;

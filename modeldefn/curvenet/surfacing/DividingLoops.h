@@ -15,6 +15,9 @@ class DividingLoops {
 
   bool contain(const GraphLoop& loop);  // of up to 30 edges
 
+  // From now on also those with curves on both sides at every corner, as walls inside a body have.
+  void includeWalls() { m_withWalls = true; }
+
   // From now on also those that seem to divide the network for a moment only, as short walls inside
   // a body do, but also faces round a hole.
   void includeDoubtful() { m_moment = 1; }
@@ -25,10 +28,13 @@ class DividingLoops {
     double distance = 0;
   };
 
+  bool isWall(const GraphLoop& loop) const;
+
   const CurveGraph& m_graph;
   std::vector<Mark> m_marks;   // by vertex id
   std::vector<int> m_strands;  // by edge that leaves the loop being looked at
   int m_searchCount = 0;
+  bool m_withWalls = false;
   double m_moment = 1.2;  // times the distance where parts began to cross
 };
 

@@ -1,16 +1,18 @@
 #include "modeldefn/curvenet/surfacing/FaceLoops.h"
 
 #include <queue>
-#include <set>
 #include <unordered_set>
 
 #include "modeldefn/curvenet/surfacing/DividingLoops.h"
+#include "modeldefn/curvenet/surfacing/PartTurns.h"
+#include "modeldefn/curvenet/surfacing/SheetOutline.h"
 
 // A face is a short loop that has the rest of the network on one side. So all loops grow side by
 // side, and the shortest is closed first, unless parts of the network hang on both of its sides.
 // Each direction of a curve serves one face, and every face that is found starts its curves the
-// other way round. In the end the faces close the network. Where that is a sheet, one of them is
-// its outline and is dropped.
+// other way round. In the end the faces close the network. Then parts of it are turned round, such
+// as flaps, where that gives more faces. Where the network is a sheet, one of them is its outline
+// and is dropped.
 
 namespace krModeling::surfacing {
 namespace {
@@ -24,9 +26,6 @@ class LoopSearch {
   std::vector<FaceLoop> faces() const;
 
  private:
-  struct Use {                 // of an edge
-    int face = -1, next = -1;  // the loop that it serves, and the edge behind it there
-  };
   struct Path {
     int edge, before;  // the path that it continues, or -1
     double length;
@@ -47,35 +46,34 @@ class LoopSearch {
   GraphLoop shortestThrough(int first, double most) const;
   bool isWhole() const;
   void searchWithoutWalls();
+  void searchAgain(size_t enough);
 
   std::vector<int> besides(int edge) const;
   bool isLeaf(int edge, int other);
   bool missesANearerCurve(const GraphLoop& loop);
   bool missesANearerCurve(const GraphLoop& loop, size_t side);
 
-  Vec normalOf(const GraphLoop& loop) const;
-  double sizeOf(const GraphLoop& loop) const;
-  bool isFlatCorner(int in, int out, const Vec& normal) const;
-  bool liesOnOthers(const GraphLoop& loop) const;
-  int findOutline() const;  // -1 without one
+  void startAtFirstCurve();
   bool isTurned() const;
   void finish();
 
   const CurveGraph m_graph;
   const std::vector<GraphEdge>& m_edges = m_graph.edges;
   DividingLoops m_dividing{m_graph};
-  std::vector<Use> m_uses;  // by edge
-  std::vector<GraphLoop> m_loops;
+  FaceSet m_faces{m_graph};
   std::vector<Path> m_paths;
   std::priority_queue<Queued, std::vector<Queued>, std::greater<>> m_queue;
 };
 
-LoopSearch::LoopSearch(const CNetCrvTopo::Topology& topology)
-    : m_graph(topology), m_uses(m_edges.size()) {
+LoopSearch::LoopSearch(const CNetCrvTopo::Topology& topology) : m_graph(topology) {
   // The first curve that has a face decides which part of the network is built.
-  for (int seed = 0; m_loops.empty() && seed < int(m_edges.size()); seed += 2) searchFrom(seed);
+  for (int seed = 0; m_faces.loops.empty() && seed < int(m_edges.size()); seed += 2)
+    searchFrom(seed);
   if (!isWhole()) searchWithoutWalls();
-  if (!m_loops.empty()) finish();
+  if (m_faces.loops.empty()) return;
+  turnParts(m_graph, m_faces);
+  startAtFirstCurve();
+  finish();
 }
 
 void LoopSearch::searchFrom(int edge) {
@@ -86,7 +84,8 @@ void LoopSearch::searchFrom(int edge) {
 
 // A corner serves one face.
 bool LoopSearch::isFree(int in, int out) const {
-  return m_uses[out].face < 0 && out != opposite(in) && m_uses[opposite(out)].next != opposite(in);
+  return m_faces.on(out) < 0 && out != opposite(in) &&
+         m_faces.uses[opposite(out)].next != opposite(in);
 }
 
 GraphLoop LoopSearch::edgesOf(int path) const {
@@ -116,7 +115,7 @@ void LoopSearch::spread() {
     const int last = m_queue.top().path;
     m_queue.pop();
     const GraphLoop path = edgesOf(last);
-    bool isOpen = m_uses[path[0]].face < 0 && m_paths.size() < mostPaths;
+    bool isOpen = m_faces.on(path[0]) < 0 && m_paths.size() < mostPaths;
     for (size_t i = 1; i < path.size(); ++i) isOpen &= isFree(path[i - 1], path[i]);
     if (!isOpen) continue;
     if (m_edges[path.back()].to == m_edges[path[0]].from) {
@@ -132,11 +131,9 @@ void LoopSearch::spread() {
 }
 
 void LoopSearch::accept(const GraphLoop& loop) {
-  for (size_t i = 0; i < loop.size(); ++i)
-    m_uses[loop[i]] = {int(m_loops.size()), loop[(i + 1) % loop.size()]};
-  m_loops.push_back(loop);
+  m_faces.add(loop);
   for (int edge : loop)
-    if (m_uses[opposite(edge)].face < 0) push(opposite(edge), -1);
+    if (m_faces.beyond(edge) < 0) push(opposite(edge), -1);
 }
 
 // Faces with many sides, such as one beside many small ones, and outlines: the shortest way back to
@@ -149,8 +146,7 @@ bool LoopSearch::closeLongLoop() {
   std::unordered_set<int> seen;
   int numTries = 0;
   for (int first = 0; first < int(m_edges.size()) && numTries < kMostTries; ++first) {
-    if (m_uses[first].face >= 0 || m_uses[opposite(first)].face < 0 || seen.contains(first))
-      continue;
+    if (m_faces.on(first) >= 0 || m_faces.beyond(first) < 0 || seen.contains(first)) continue;
     ++numTries;
     const GraphLoop loop = shortestThrough(first, least);
     seen.insert(loop.begin(), loop.end());
@@ -193,26 +189,31 @@ GraphLoop LoopSearch::shortestThrough(int first, double most) const {
 // Whether all curves at the faces have one on both sides.
 bool LoopSearch::isWhole() const {
   return std::ranges::all_of(m_graph.leaving, [&](const std::vector<int>& edges) {
-    const auto isUsed = [&](int edge) { return m_uses[edge].face >= 0; };
+    const auto isUsed = [&](int edge) { return m_faces.on(edge) >= 0; };
     return std::ranges::all_of(edges, isUsed) || std::ranges::none_of(edges, isUsed);
   });
 }
 
-// A short wall inside a body, such as a crate, may pass as a face, and then panels of the outside
-// are missing. So where curves are left over, the same part of the network is searched again
-// without doubtful loops. Those faces stay only if they are more, as the inner sides of a frame are
-// doubtful, too, and if the first one has the first of their curves.
+// A wall inside a body, such as a crate, may pass as a face, and then panels of the outside are
+// missing. So where curves are left over, the same part of the network is searched again without
+// such walls, and if that doesn't help, without all doubtful loops: the inner sides of a frame are
+// doubtful, too.
 void LoopSearch::searchWithoutWalls() {
-  const std::vector<GraphLoop> loops = std::exchange(m_loops, {});
-  const std::vector<Use> uses = std::exchange(m_uses, std::vector<Use>(m_edges.size()));
-  m_paths.clear();
+  const size_t count = m_faces.loops.size();
+  m_dividing.includeWalls();
+  searchAgain(count);
+  if (isWhole() || m_faces.loops.size() > count) return;
   m_dividing.includeDoubtful();
-  for (int seed = 0; m_loops.empty() && seed < int(m_edges.size()); seed += 2)
-    if (uses[seed].face >= 0 || uses[opposite(seed)].face >= 0) searchFrom(seed);
-  const auto firstUsed = std::ranges::find_if(m_uses, [](const Use& use) { return use.face >= 0; });
-  if (m_loops.size() > loops.size() && firstUsed - m_uses.begin() == m_loops[0][0]) return;
-  m_loops = loops;
-  m_uses = uses;
+  searchAgain(count + 1);
+}
+
+// Keeps what it finds if that has enough faces.
+void LoopSearch::searchAgain(size_t enough) {
+  const FaceSet before = std::exchange(m_faces, FaceSet(m_graph));
+  m_paths.clear();
+  for (int seed = 0; m_faces.loops.empty() && seed < int(m_edges.size()); seed += 2)
+    if (before.on(seed) >= 0 || before.beyond(seed) >= 0) searchFrom(seed);
+  if (m_faces.loops.size() < enough) m_faces = before;
 }
 
 // Other curves between the same two vertices.
@@ -266,7 +267,7 @@ bool LoopSearch::missesANearerCurve(const GraphLoop& loop, size_t side) {
   const double enough = cost(own) - kRounding * std::pow(m_edges[own].weight, 2 * kPower);
   return std::ranges::any_of(others, [&](int other) {
     if (other / 2 == across / 2 || cost(other) >= enough) return false;
-    if (m_uses[other].next == opposite(own)) return true;  // a leaf lies between them
+    if (m_faces.uses[other].next == opposite(own)) return true;  // a leaf lies between them
     if (!isFree(previous(loop, side), other) || !isFree(other, loop[(side + 1) % count]))
       return false;
     GraphLoop nearer = loop;
@@ -275,79 +276,20 @@ bool LoopSearch::missesANearerCurve(const GraphLoop& loop, size_t side) {
   });
 }
 
-// The mean one, unit.
-Vec LoopSearch::normalOf(const GraphLoop& loop) const {
-  const Vec origin = m_edges[loop[0]].points[0];
-  Vec normal;
-  for (int edge : loop) {
-    const std::vector<Vec>& points = m_edges[edge].points;
-    for (size_t k = 1; k < points.size(); ++k)
-      normal += cross(points[k - 1] - origin, points[k] - origin);
-  }
-  return unit(normal);
-}
-
-// The longer the way round and the more it turns, the larger.
-double LoopSearch::sizeOf(const GraphLoop& loop) const {
-  std::vector<Vec> points;
-  for (int edge : loop)
-    points.insert(points.end(), m_edges[edge].points.begin(), m_edges[edge].points.end() - 1);
-  double length = 0, turns = 0;
-  for (size_t k = 0; k < points.size(); ++k) {
-    const Vec& p = points[(k + 1) % points.size()];
-    const Vec a = p - points[k], b = points[(k + 2) % points.size()] - p;
-    length += a.length();
-    turns += std::atan2(cross(a, b).length(), a * b);
-  }
-  return length * turns;
-}
-
-// Whether all other curves of a corner leave between its sides and within 6 degrees of their plane.
-// Sides that run straight on tell none, but the loop does.
-bool LoopSearch::isFlatCorner(int in, int out, const Vec& normal) const {
-  constexpr double kOutOfPlane = 0.1;  // sine
-  constexpr double kStraight = 0.9;    // cosine of 26 degrees
-  const Vec a = m_edges[opposite(in)].direction, b = m_edges[out].direction;
-  const Vec up = a * b < -kStraight ? normal : unit(cross(b, a));
-  return up * normal >= 0 && std::ranges::all_of(m_graph.leaving[m_edges[out].from], [&](int edge) {
-           const Vec d = m_edges[edge].direction;
-           return edge == opposite(in) || edge == out ||
-                  (std::abs(d * up) < kOutOfPlane && cross(up, b) * d > kOutOfPlane &&
-                   cross(a, up) * d > kOutOfPlane);
-         });
-}
-
-// At its corners an outline lies in the planes of several faces. The two sides of a thin body, such
-// as a kayak, share their corners with each other only. So the outline of a square with its
-// diagonals is no face, but the base of a pyramid is one.
-bool LoopSearch::liesOnOthers(const GraphLoop& loop) const {
-  constexpr double kBeside = 0.9;  // cosine: panels of a flat wall, which may meet at a bent curve
-  const Vec normal = normalOf(loop);
-  std::set<int> others;
-  for (size_t i = 0; i < loop.size(); ++i) {
-    const int in = previous(loop, i), out = loop[i];
-    const int before = m_uses[opposite(in)].face, behind = m_uses[opposite(out)].face;
-    if (isFlatCorner(in, out, normal)) others.insert({before, behind});
-    if (m_edges[out].corners > 0 && behind >= 0 && normal * normalOf(m_loops[behind]) <= kBeside)
-      others.insert(behind);
-  }
-  others.erase(-1);
-  return others.size() > 1;
-}
-
-int LoopSearch::findOutline() const {
-  int outline = -1;
-  double most = 0;
-  for (int i = 0; i < int(m_loops.size()); ++i)
-    if (const double size = sizeOf(m_loops[i]); size > most && liesOnOthers(m_loops[i]))
-      most = size, outline = i;
-  return outline;
+// The face on the first curve that has one comes first, and runs with that curve.
+void LoopSearch::startAtFirstCurve() {
+  int first = 0;
+  while (m_faces.on(first) < 0 && m_faces.beyond(first) < 0) first += 2;
+  if (m_faces.on(first) < 0) m_faces.turn();
+  GraphLoop loop = m_faces.loops[m_faces.on(first)];
+  std::ranges::rotate(loop, std::ranges::find(loop, first));
+  m_faces.replace({0, m_faces.on(first)}, {loop, m_faces.loops[0]});
 }
 
 // Of the two faces at the first curve the one with fewer sides runs with it, or else the one whose
 // next curve was drawn first, or lies nearer if there are but two.
 bool LoopSearch::isTurned() const {
-  const GraphLoop &own = m_loops[0], &other = m_loops[m_uses[opposite(own[0])].face];
+  const GraphLoop &own = m_faces.loops[0], &other = m_faces.loops[m_faces.beyond(own[0])];
   const auto rankOf = [&](const GraphLoop& loop, int next) {
     int sides = 0;
     for (int edge : loop) sides += 1 + m_edges[edge].corners;
@@ -360,23 +302,23 @@ bool LoopSearch::isTurned() const {
 
 // Drops the outline, and turns all faces if the first curve is to run with its other one.
 void LoopSearch::finish() {
-  int outline = findOutline();
-  const int beyond = m_uses[opposite(m_loops[0][0])].face;
+  int outline = findOutline(m_graph, m_faces);
+  const int beyond = m_faces.beyond(m_faces.loops[0][0]);
   if (beyond >= 0 && beyond != outline && (outline == 0 || isTurned())) {
-    std::swap(m_loops[0], m_loops[beyond]);
+    std::swap(m_faces.loops[0], m_faces.loops[beyond]);
     if (outline == 0) outline = beyond;
-    for (GraphLoop& loop : m_loops) {
+    for (GraphLoop& loop : m_faces.loops) {
       std::ranges::reverse(loop);
       for (int& edge : loop) edge = opposite(edge);
     }
   }
-  if (outline >= 0) m_loops.erase(m_loops.begin() + outline);
+  if (outline >= 0) m_faces.loops.erase(m_faces.loops.begin() + outline);
 }
 
 // Each starts with the curve of it that was drawn first.
 std::vector<FaceLoop> LoopSearch::faces() const {
   std::vector<FaceLoop> faces;
-  for (const GraphLoop& loop : m_loops) {
+  for (const GraphLoop& loop : m_faces.loops) {
     FaceLoop& face = faces.emplace_back();
     for (int edge : loop)
       face.insert(face.end(), m_edges[edge].curves.begin(), m_edges[edge].curves.end());

@@ -100,7 +100,7 @@ int PartTurner::cornersOf(const GraphLoop& loop) const {
 // Whether another curve is drawn across a loop: both ways round lie on different sides of it. One
 // that runs beside a side, as round a flap, is drawn on that side only.
 bool PartTurner::isCut(const GraphLoop& loop) const {
-  constexpr double kBeside = 0.2;  // cosine
+  constexpr double kBeside = 0.5;  // cosine
   std::map<int, int> places;       // by vertex
   for (int i = 0; i < int(loop.size()); ++i) places[vertexAt(loop, i)] = i;
   for (const auto& [vertex, from] : places)

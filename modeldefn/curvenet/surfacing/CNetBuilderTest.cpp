@@ -253,6 +253,26 @@ TEST(FaceLoops, AFlapOrADrawerLeavesABoxOpenWhereItCoversIt) {
     }
 }
 
+TEST(FaceLoops, TheFirstRunsWithTheFirstCurveAlsoWhereFlapsAreTurned) {
+  for (int flaps : {1, 2, 4})
+    for (unsigned seed = 0; seed < 12; ++seed) {
+      const auto topology = sketch(shuffled(carton(flaps, 0.4, -0.5), seed));
+      const auto loops = surfacing::findFaceLoops(*topology);
+      EXPECT_EQ(loops[0][0].curve, *topology->getCurves().begin())
+          << flaps << " flaps, seed " << seed;
+      EXPECT_FALSE(loops[0][0].reversed) << flaps << " flaps, seed " << seed;
+    }
+}
+
+// It has ten sides, but four corners, so it would get a surface.
+TEST(FaceLoops, TheOutlineOfAWallWithABalconyIsNoFace) {
+  Polylines lines = grid(2, 3);
+  lines.push_back({{1, 2, 0}, {1, 2, 0.6}, {2, 2, 0.6}, {2, 2, 0}});
+  lines.push_back({{1, 2, 0.6}, {1, 2.3, 0.6}, {2, 2.3, 0.6}, {2, 2, 0.6}});
+  for (unsigned seed = 0; seed < 12; ++seed)
+    EXPECT_FALSE(loopsByLength(*sketch(shuffled(lines, seed))).contains(10)) << seed;
+}
+
 TEST(FaceLoops, ABlockOnTheCornerOfASheetKeepsItsWalls) {
   Polylines lines = grid(3, 3);
   const Polyline top{{0, 0, 1}, {1, 0, 1}, {1, 1, 1}, {0, 1, 1}, {0, 0, 1}};

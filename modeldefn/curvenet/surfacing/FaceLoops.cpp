@@ -281,9 +281,10 @@ void LoopSearch::startAtFirstCurve() {
   int first = 0;
   while (m_faces.on(first) < 0 && m_faces.beyond(first) < 0) first += 2;
   if (m_faces.on(first) < 0) m_faces.turn();
-  GraphLoop loop = m_faces.loops[m_faces.on(first)];
+  const int face = m_faces.on(first);
+  GraphLoop loop = m_faces.loops[face];
   std::ranges::rotate(loop, std::ranges::find(loop, first));
-  m_faces.replace({0, m_faces.on(first)}, {loop, m_faces.loops[0]});
+  m_faces.replace({face, 0}, {m_faces.loops[0], loop});
 }
 
 // Of the two faces at the first curve the one with fewer sides runs with it, or else the one whose

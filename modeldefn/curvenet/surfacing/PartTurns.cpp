@@ -5,8 +5,6 @@
 #include <ranges>
 #include <set>
 
-#include "modeldefn/curvenet/surfacing/SheetOutline.h"
-
 namespace krModeling::surfacing {
 namespace {
 
@@ -41,10 +39,7 @@ struct Turn {
 class PartTurner {
  public:
   PartTurner(const CurveGraph& graph, FaceSet& faces)
-      : m_graph(graph),
-        m_edges(graph.edges),
-        m_faces(faces),
-        m_outline(findOutline(graph, faces)) {}
+      : m_graph(graph), m_edges(graph.edges), m_faces(faces) {}
 
   void run();
 
@@ -54,20 +49,23 @@ class PartTurner {
   int cornersOf(const GraphLoop& loop) const;
   bool isCut(const GraphLoop& loop) const;
   bool isPanel(const GraphLoop& loop) const;
-  double worth(int face, const GraphLoop& way, const GraphLoop& back) const;
+  bool isSimple(const GraphLoop& loop) const;
+  double worth(const GraphLoop& loop) const;
+  double worth(const GraphLoop& way, const GraphLoop& back) const;
   double gainOf(const Turn& turn) const;
+
+  void divideBy(int edge);
 
   std::set<int> facesAt(int face) const;
   std::vector<int> partOf(const Turn& turn) const;
   bool isPossible(const Turn& turn) const;
   std::optional<Turn> turnFor(int face, int other) const;
   void apply(const Turn& turn);
-  void tryToOpen(int face, const std::vector<int>& others);
+  double open(int face, const std::vector<int>& others, double least);
 
   const CurveGraph& m_graph;
   const std::vector<GraphEdge>& m_edges;
   FaceSet& m_faces;
-  const int m_outline;
 };
 
 // Where a way lies, seen along the line between its ends: a unit vector, or 0 if it is straight.
@@ -119,23 +117,34 @@ bool PartTurner::isCut(const GraphLoop& loop) const {
 // Other faces get no surface.
 bool PartTurner::isPanel(const GraphLoop& loop) const {
   const int corners = cornersOf(loop);
-  return corners > 2 && corners < 6 && !isCut(loop);
+  return corners > 2 && corners < 6 && isSimple(loop) && !isCut(loop);
 }
 
-// Panels count most, and of as many those with few corners. Where both ways to turn a flap give as
-// many, it belongs to the opening that it covers: the ways round that lie on one side.
-double PartTurner::worth(int face, const GraphLoop& way, const GraphLoop& back) const {
-  constexpr double kCorner = 0.01, kSameSide = 0.001;
-  const GraphLoop loop = joined(way, back);
-  const double panel = face != m_outline && isPanel(loop) ? 1 - kCorner * cornersOf(loop) : 0;
-  return panel + kSameSide * (aside(way) * aside(back));
+// Whether it passes no vertex twice.
+bool PartTurner::isSimple(const GraphLoop& loop) const {
+  std::set<int> vertices;
+  return std::ranges::all_of(loop,
+                             [&](int edge) { return vertices.insert(m_edges[edge].from).second; });
+}
+
+// Panels count most, and of as many those with few corners.
+double PartTurner::worth(const GraphLoop& loop) const {
+  constexpr double kCorner = 0.01;
+  return isPanel(loop) ? 1 - kCorner * cornersOf(loop) : 0;
+}
+
+// Where both ways to turn a flap give as many panels, it belongs to the opening that it covers: the
+// ways round that lie on one side.
+double PartTurner::worth(const GraphLoop& way, const GraphLoop& back) const {
+  constexpr double kSameSide = 0.001;
+  return worth(joined(way, back)) + kSameSide * (aside(way) * aside(back));
 }
 
 double PartTurner::gainOf(const Turn& turn) const {
   double gain = 0;
   for (int i : {0, 1})
-    gain += worth(turn.faces[i], turn.staying[i], reversed(turn.turned[1 - i])) -
-            worth(turn.faces[i], turn.staying[i], turn.turned[i]);
+    gain += worth(turn.staying[i], reversed(turn.turned[1 - i])) -
+            worth(turn.staying[i], turn.turned[i]);
   return gain;
 }
 
@@ -174,7 +183,8 @@ std::optional<Turn> PartTurner::turnFor(int face, int other) const {
       const Turn turn{{face, other},
                       {between(loop, i, j), between(beyond, m, k)},
                       {between(loop, j, i), between(beyond, k, m)}};
-      if (!turn.isEmpty() && isPanel(turn.after(0)) && isPossible(turn)) return turn;
+      if (!turn.isEmpty() && isPanel(turn.after(0)) && isSimple(turn.after(1)) && isPossible(turn))
+        return turn;
     }
   return std::nullopt;
 }
@@ -188,8 +198,7 @@ void PartTurner::apply(const Turn& turn) {
 }
 
 // All at once, as one lid may cost several walls: those under the flaps round it.
-void PartTurner::tryToOpen(int face, const std::vector<int>& others) {
-  constexpr double kClearly = 0.0005;  // else the search knew better: it weighs lengths
+double PartTurner::open(int face, const std::vector<int>& others, double least) {
   double gain = 0;
   std::vector<Turn> turns;
   for (int other : others)
@@ -198,17 +207,47 @@ void PartTurner::tryToOpen(int face, const std::vector<int>& others) {
       apply(*turn);
       turns.push_back(*turn);
     }
-  if (gain > kClearly) return;
-  for (Turn& turn : turns | std::views::reverse) apply(turn.back());
+  if (gain < least)
+    for (Turn& turn : turns | std::views::reverse) apply(turn.back());
+  return gain;
 }
 
-// Tries each face that meets others which are no panels.
+// A curve that was left over divides a face through both its ends where that gives panels, best one
+// whose halves go on straight.
+void PartTurner::divideBy(int edge) {
+  double most = 0;
+  int face = -1;
+  GraphLoop halves[2];
+  for (int out : m_graph.leaving[m_edges[edge].from]) {
+    if (m_faces.on(out) < 0) continue;
+    const GraphLoop& loop = m_faces.loops[m_faces.on(out)];
+    const int start = int(std::ranges::find(loop, out) - loop.begin());
+    for (int end = 0; end < int(loop.size()); ++end) {
+      if (vertexAt(loop, end) != m_edges[edge].to) continue;
+      const GraphLoop ways[2] = {between(loop, start, end), between(loop, end, start)};
+      const GraphLoop one = joined(ways[0], {opposite(edge)}), other = joined(ways[1], {edge});
+      const double gain = worth(one) + worth(other) - worth(ways[0], ways[1]);
+      if (gain > most) most = gain, face = m_faces.on(out), halves[0] = one, halves[1] = other;
+    }
+  }
+  if (face < 0) return;
+  m_faces.replace({face}, {halves[0]});
+  m_faces.add(halves[1]);
+}
+
+// Then opens faces that meet others which are no panels, the one with most to gain first.
 void PartTurner::run() {
+  for (int edge = 0; edge < int(m_edges.size()); edge += 2)
+    if (m_faces.on(edge) < 0 && m_faces.beyond(edge) < 0) divideBy(edge);
+  constexpr double kClearly = 0.0005;    // else the search knew better: it weighs lengths
   std::map<int, std::vector<int>> lost;  // faces at each
   for (int face = 0; face < int(m_faces.loops.size()); ++face)
-    if (face != m_outline && !isPanel(m_faces.loops[face]))
+    if (!isPanel(m_faces.loops[face]))
       for (int other : facesAt(face)) lost[other].push_back(face);
-  for (const auto& [face, others] : lost) tryToOpen(face, others);
+  std::multimap<double, int, std::greater<>> order;
+  for (const auto& [face, others] : lost) order.insert({open(face, others, HUGE_VAL), face});
+  for (const auto& [gain, face] : order)
+    if (gain > kClearly) open(face, lost[face], kClearly);
 }
 
 // Those that have several vertices in common with one.

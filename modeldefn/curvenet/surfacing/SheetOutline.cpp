@@ -24,7 +24,8 @@ class OutlineSearch {
   const FaceSet& m_faces;
 };
 
-// The longer the way round and the more it turns, the larger.
+// The longer the way round, and the more it turns, the larger. Length counts more, as the way round
+// a balcony on a wall has many corners, too.
 double OutlineSearch::sizeOf(const GraphLoop& loop) const {
   std::vector<Vec> points;
   for (int edge : loop)
@@ -36,7 +37,7 @@ double OutlineSearch::sizeOf(const GraphLoop& loop) const {
     length += a.length();
     turns += std::atan2(cross(a, b).length(), a * b);
   }
-  return length * turns;
+  return length * std::sqrt(turns);
 }
 
 // Whether all other curves of a corner leave between its sides and within 6 degrees of their plane.

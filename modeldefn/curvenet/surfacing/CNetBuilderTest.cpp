@@ -136,13 +136,21 @@ TEST(FaceLoops, AreFoundHoweverTheCurvesAreListedAndDragged) {
           box(path({{x, y}, {x + 1, y}, {x + 1, y + 1}, {x, y + 1}, {x, y}}), 0, -3);
       table.insert(table.end(), leg.begin() + 1, leg.end());
     }
-  Polylines crate = grid(2, 2);  // of four compartments, which are closed
-  for (Polyline line : grid(2, 2)) {
-    for (Vec& p : line) p.z = 1;
-    crate.push_back(line);
-  }
-  for (double x : {0, 1, 2})
-    for (double y : {0, 1, 2}) crate.push_back({{x, y, 0}, {x, y, 1}});
+  const auto crate = [](int count) {  // of count * count compartments, which are closed
+    Polylines lines = grid(count, count);
+    for (Polyline line : grid(count, count)) {
+      for (Vec& p : line) p.z = 1;
+      lines.push_back(line);
+    }
+    for (int x = 0; x <= count; ++x)
+      for (int y = 0; y <= count; ++y) lines.push_back({Vec(x, y, 0), Vec(x, y, 1)});
+    return lines;
+  };
+  Polylines envelope{path({{0, 0}, {1.6, 0}, {1.6, 1}, {0, 1}, {0, 0}})};
+  envelope.push_back({{0, 0, 0}, {0.8, 0.3, 0.35}, {1.6, 0, 0}});
+  envelope.push_back({{1.6, 0, 0}, {1.3, 0.5, 0.4}, {1.6, 1, 0}});
+  envelope.push_back({{1.6, 1, 0}, {0.8, 1.3, 0.5}, {0, 1, 0}});
+  envelope.push_back({{0, 1, 0}, {-0.25, 0.5, 0.5}, {0, 0, 0}});
   Polylines slab = box(path({{0, 0}, {3, 0}, {3, 3}, {0, 3}, {0, 0}}), -1, 0);
   slab[1] = path({{0, 0}, {3, 0}, {3, 1}, {3, 3}, {1, 3}, {0, 3}, {0, 0}});
   slab.push_back(path({{3, 1}, {1, 1}, {1, 3}}));
@@ -210,12 +218,17 @@ TEST(FaceLoops, AreFoundHoweverTheCurvesAreListedAndDragged) {
       {"carton with two flaps", carton(2, 0.8, 0.5), flat, {{4, 7}}},
       {"carton with two hanging flaps", carton(2, 0.8, -0.5), flat, {{4, 7}}},
       {"carton with four hanging flaps", carton(4, 0.4, -0.5), flat, {{4, 9}}},
+      {"open envelope", envelope, flat, {{3, 4}, {4, 1}}},
       {"outside of a crate",
-       crate,
+       crate(2),
        [](const Vec& p) { return Vec(3 * p.x, p.y, 2 * p.z); },
        {{4, 16}}},
+      {"outside of a bent crate",
+       crate(3),
+       [](const Vec& p) { return Vec(p.x, p.y, p.z + 0.12 * p.x * p.x); },
+       {{4, 30}}},
       {"outside of a narrow crate",
-       crate,
+       crate(2),
        [](const Vec& p) { return Vec(2 * p.x, 0.2 * p.y, p.z); },
        {{4, 16}}},
       {"slab with an L and two triangles on top", slab, flat, {{3, 2}, {4, 3}, {5, 2}, {6, 1}}},

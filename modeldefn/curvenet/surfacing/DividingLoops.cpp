@@ -125,7 +125,7 @@ bool Parts::areOpposite(int i, int j) const {
 }  // namespace
 
 bool DividingLoops::isWall(const GraphLoop& loop) const {
-  constexpr double kOutOfPlane = 0.1;  // sine of 6 degrees
+  constexpr double kOutOfPlane = 0.2;  // sine of 12 degrees: panels of a bent crate turn less
   const Vec normal = m_graph.normalOf(loop);
   return loop.size() > 2 && std::ranges::all_of(loop, [&](int side) {
            bool isOn[2] = {};

@@ -151,10 +151,12 @@ double PartTurner::gainOf(const Turn& turn) const {
 // All faces of the part that is turned.
 std::vector<int> PartTurner::partOf(const Turn& turn) const {
   std::vector<int> part;
-  std::set<int> seen{-1, turn.faces[0], turn.faces[1]};
+  std::vector<bool> seen(m_faces.loops.size() + 1);  // by face, from -1 on
+  for (int face : {-1, turn.faces[0], turn.faces[1]}) seen[face + 1] = true;
   const auto addBeyond = [&](const GraphLoop& way) {
     for (int edge : way)
-      if (const int face = m_faces.beyond(edge); seen.insert(face).second) part.push_back(face);
+      if (const int face = m_faces.beyond(edge); !seen[face + 1])
+        seen[face + 1] = true, part.push_back(face);
   };
   for (const GraphLoop& way : turn.turned) addBeyond(way);
   for (size_t i = 0; i < part.size(); ++i) addBeyond(m_faces.loops[part[i]]);
@@ -170,23 +172,26 @@ bool PartTurner::isPossible(const Turn& turn) const {
   });
 }
 
-// One that makes a panel of the first face.
+// The best one that makes a panel of the first face.
 std::optional<Turn> PartTurner::turnFor(int face, int other) const {
   const GraphLoop &loop = m_faces.loops[face], &beyond = m_faces.loops[other];
   std::vector<std::pair<int, int>> common;  // places of the same vertex
   for (int i = 0; i < int(loop.size()); ++i)
     for (int k = 0; k < int(beyond.size()); ++k)
       if (vertexAt(loop, i) == vertexAt(beyond, k)) common.push_back({i, k});
+  std::optional<Turn> best;
+  double most = -HUGE_VAL;
   for (const auto& [i, k] : common)
     for (const auto& [j, m] : common) {
       if (i == j) continue;
       const Turn turn{{face, other},
                       {between(loop, i, j), between(beyond, m, k)},
                       {between(loop, j, i), between(beyond, k, m)}};
-      if (!turn.isEmpty() && isPanel(turn.after(0)) && isSimple(turn.after(1)) && isPossible(turn))
-        return turn;
+      if (turn.isEmpty() || !isPanel(turn.after(0)) || !isSimple(turn.after(1))) continue;
+      if (const double gain = gainOf(turn); gain > most && isPossible(turn))
+        most = gain, best = turn;
     }
-  return std::nullopt;
+  return best;
 }
 
 void PartTurner::apply(const Turn& turn) {
@@ -240,9 +245,10 @@ void PartTurner::run() {
   for (int edge = 0; edge < int(m_edges.size()); edge += 2)
     if (m_faces.on(edge) < 0 && m_faces.beyond(edge) < 0) divideBy(edge);
   constexpr double kClearly = 0.0005;    // else the search knew better: it weighs lengths
+  constexpr size_t kMostSides = 30;      // longer ones are outlines and openings
   std::map<int, std::vector<int>> lost;  // faces at each
   for (int face = 0; face < int(m_faces.loops.size()); ++face)
-    if (!isPanel(m_faces.loops[face]))
+    if (m_faces.loops[face].size() <= kMostSides && !isPanel(m_faces.loops[face]))
       for (int other : facesAt(face)) lost[other].push_back(face);
   std::multimap<double, int, std::greater<>> order;
   for (const auto& [face, others] : lost) order.insert({open(face, others, HUGE_VAL), face});

@@ -255,7 +255,8 @@ TEST(FaceLoops, AreFoundHoweverTheCurvesAreListedAndDragged) {
 TEST(FaceLoops, AFlapOrADrawerLeavesABoxOpenWhereItCoversIt) {
   Polylines drawer = carton(1, 0, 1);  // the opening is its front
   drawer.push_back({{0, 0, 4}, {0, 1, 4}, {2, 1, 4}, {2, 0, 4}});
-  for (const Polylines& lines : {carton(1, 0, 0.5), carton(1, -1, 0.5), drawer})
+  for (const Polylines& lines :
+       {carton(1, 0, 0.5), carton(1, 0.5, 0.9), carton(1, -1, 0.5), drawer})
     for (unsigned seed = 0; seed < 12; ++seed) {
       const auto topology = sketch(shuffled(lines, seed));
       const auto loops = surfacing::findFaceLoops(*topology);

@@ -41,7 +41,8 @@ class PartTurner {
   PartTurner(const CurveGraph& graph, FaceSet& faces)
       : m_graph(graph), m_edges(graph.edges), m_faces(faces) {}
 
-  void run();
+  void divideFaces();
+  void openFaces();
 
  private:
   int vertexAt(const GraphLoop& loop, int i) const { return m_edges[loop[i]].from; }
@@ -217,10 +218,10 @@ double PartTurner::open(int face, const std::vector<int>& others, double least) 
   return gain;
 }
 
-// A curve that was left over divides a face through both its ends where that gives panels, best one
-// whose halves go on straight.
+// A curve that was left over divides the face through both its ends of which it makes most panels.
+// Of as many, that is the one that runs on straight there.
 void PartTurner::divideBy(int edge) {
-  double most = 0;
+  double most = 0.5;  // half a panel
   int face = -1;
   GraphLoop halves[2];
   for (int out : m_graph.leaving[m_edges[edge].from]) {
@@ -240,17 +241,20 @@ void PartTurner::divideBy(int edge) {
   m_faces.add(halves[1]);
 }
 
-// Then opens faces that meet others which are no panels, the one with most to gain first.
-void PartTurner::run() {
+void PartTurner::divideFaces() {
   for (int edge = 0; edge < int(m_edges.size()); edge += 2)
     if (m_faces.on(edge) < 0 && m_faces.beyond(edge) < 0) divideBy(edge);
-  constexpr double kClearly = 0.0005;    // else the search knew better: it weighs lengths
+}
+
+// Tries all faces that meet others which are no panels, and opens the one with most to gain first.
+void PartTurner::openFaces() {
+  constexpr double kClearly = 0.0002;    // a flap at 45 degrees fits either way
   constexpr size_t kMostSides = 30;      // longer ones are outlines and openings
   std::map<int, std::vector<int>> lost;  // faces at each
   for (int face = 0; face < int(m_faces.loops.size()); ++face)
     if (m_faces.loops[face].size() <= kMostSides && !isPanel(m_faces.loops[face]))
       for (int other : facesAt(face)) lost[other].push_back(face);
-  std::multimap<double, int, std::greater<>> order;
+  std::multimap<double, int, std::greater<>> order;  // by gain
   for (const auto& [face, others] : lost) order.insert({open(face, others, HUGE_VAL), face});
   for (const auto& [gain, face] : order)
     if (gain > kClearly) open(face, lost[face], kClearly);
@@ -269,6 +273,10 @@ std::set<int> PartTurner::facesAt(int face) const {
 
 }  // namespace
 
-void turnParts(const CurveGraph& graph, FaceSet& faces) { PartTurner(graph, faces).run(); }
+void turnParts(const CurveGraph& graph, FaceSet& faces) {
+  PartTurner turner(graph, faces);
+  turner.divideFaces();
+  turner.openFaces();
+}
 
 }  // namespace krModeling::surfacing

@@ -4,11 +4,12 @@
 
 namespace krModeling::surfacing {
 
-// Turns parts of a network round where that makes more panels of its faces.
+// Makes more panels of the faces of a network: curves that were left over divide faces, and parts
+// that hang on two vertices only are turned round.
 //
-// A part that hangs on two vertices only, such as a flap on the rim of a carton, fits the faces
-// beside it either way: the wall ends at the rim, or runs on round the flap while a lid covers the
-// carton.
+// Such a part, as a flap on the rim of a carton, fits the faces beside it either way: the wall ends
+// at the rim, or runs on round the flap while a lid covers the carton. Where both give as many
+// panels, as with a single flap, the opening is on the side to which the flap leans.
 void turnParts(const CurveGraph& graph, FaceSet& faces);
 
 }  // namespace krModeling::surfacing

@@ -14,6 +14,10 @@ class CNetBuilder {
   // A loop that closes the network from below is a face as well, such as the base of a pyramid. It
   // is none when curves leave its corners between its sides, within 6 degrees of its plane.
   //
+  // An opening of three to five sides gets a surface, too, such as the top of a tray. A curve has
+  // two faces at most: where three panels meet, one is missing, as beside a flap on a closed box.
+  // Whoever knows the panels fills a CNetInterface with them instead.
+  //
   // Faces of three and five sides are split into four-sided ones, which ask to be tangent to each
   // other. But a piece of a cone stays whole: its tip is an edge without length. Faces with other
   // numbers of sides stay open: they are missing in FaceList(), and nothing else tells of them, so

@@ -87,7 +87,7 @@ Vec PartTurner::aside(const GraphLoop& way) const {
 }
 
 int PartTurner::cornersOf(const GraphLoop& loop) const {
-  constexpr double kStraight = 0.98;  // cosine of 11 degrees
+  constexpr double kStraight = 0.985;  // cosine of 10 degrees, as for the sides of surfaces
   int corners = 0;
   for (size_t i = 0; i < loop.size(); ++i) {
     const Vec back = m_edges[opposite(previous(loop, i))].direction;

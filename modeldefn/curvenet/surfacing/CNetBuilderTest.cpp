@@ -255,15 +255,16 @@ TEST(FaceLoops, AreFoundHoweverTheCurvesAreListedAndDragged) {
 TEST(FaceLoops, AFlapOrADrawerLeavesABoxOpenWhereItCoversIt) {
   Polylines drawer = carton(1, 0, 1);  // the opening is its front
   drawer.push_back({{0, 0, 4}, {0, 1, 4}, {2, 1, 4}, {2, 0, 4}});
+  const auto bent = [](const Vec& p) { return Vec(p.x, p.y, p.z - 0.15 * p.x * p.x); };
   for (const Polylines& lines :
        {carton(1, 0, 0.5), carton(1, 0.5, 0.9), carton(1, -1, 0.5), drawer})
-    for (unsigned seed = 0; seed < 12; ++seed) {
-      const auto topology = sketch(shuffled(lines, seed));
+    for (unsigned seed = 0; seed < 24; ++seed) {
+      const auto topology = sketch(shuffled(lines, seed), seed % 2 ? Mapping(bent) : flat);
       const auto loops = surfacing::findFaceLoops(*topology);
       const auto opening = std::ranges::max_element(loops, {}, &surfacing::FaceLoop::size);
       EXPECT_GE(opening->size(), 6) << seed;
       for (const surfacing::LoopEdge& edge : *opening)
-        EXPECT_GE(edge.start()->position.z, 3) << lines.size() << " lines, seed " << seed;
+        EXPECT_GE(edge.start()->position.z, 2) << lines.size() << " lines, seed " << seed;
     }
 }
 

@@ -46,13 +46,13 @@ class PartTurner {
 
  private:
   int vertexAt(const GraphLoop& loop, int i) const { return m_edges[loop[i]].from; }
+  Vec offset(const GraphLoop& way) const;
   Vec aside(const GraphLoop& way) const;
   int cornersOf(const GraphLoop& loop) const;
   bool isCut(const GraphLoop& loop) const;
   bool isPanel(const GraphLoop& loop) const;
   bool isSimple(const GraphLoop& loop) const;
   double worth(const GraphLoop& loop) const;
-  double worth(const GraphLoop& way, const GraphLoop& back) const;
   double gainOf(const Turn& turn) const;
 
   void divideBy(int edge);
@@ -69,21 +69,29 @@ class PartTurner {
   FaceSet& m_faces;
 };
 
-// Where a way lies, seen along the line between its ends: a unit vector, or 0 if it is straight.
-Vec PartTurner::aside(const GraphLoop& way) const {
-  constexpr double kStraight = 0.01;
-  const Vec start = m_edges[way[0]].points[0], line = m_edges[way.back()].points.back() - start;
+// How far a way lies beside the line between its ends, on average.
+Vec PartTurner::offset(const GraphLoop& way) const {
+  const Vec start = m_edges[way[0]].points[0];
+  const Vec line = unit(m_edges[way.back()].points.back() - start);
   Vec sum;
   double length = 0;
   for (int edge : way) {
     const std::vector<Vec>& points = m_edges[edge].points;
     for (size_t k = 1; k < points.size(); ++k) {
       const double step = distance(points[k - 1], points[k]);
-      sum += step * nqv::across(mix(points[k - 1], points[k], 0.5) - start, unit(line));
+      sum += step * nqv::across(mix(points[k - 1], points[k], 0.5) - start, line);
       length += step;
     }
   }
-  return sum.length() > kStraight * length * line.length() ? unit(sum) : Vec();
+  return length > 0 ? sum / length : sum;
+}
+
+// Where it lies, seen along that line: a unit vector, or 0 if it is straight.
+Vec PartTurner::aside(const GraphLoop& way) const {
+  constexpr double kStraight = 0.01;
+  const double line = distance(m_edges[way[0]].points[0], m_edges[way.back()].points.back());
+  const Vec middle = offset(way);
+  return middle.length() > kStraight * line ? unit(middle) : Vec();
 }
 
 int PartTurner::cornersOf(const GraphLoop& loop) const {
@@ -135,17 +143,15 @@ double PartTurner::worth(const GraphLoop& loop) const {
 }
 
 // Where both ways to turn a flap give as many panels, it belongs to the opening that it covers: the
-// ways round that lie on one side.
-double PartTurner::worth(const GraphLoop& way, const GraphLoop& back) const {
-  constexpr double kSameSide = 0.001;
-  return worth(joined(way, back)) + kSameSide * (aside(way) * aside(back));
-}
-
+// way round that lies where the flap leans, seen from the curve on which it stands.
 double PartTurner::gainOf(const Turn& turn) const {
-  double gain = 0;
+  constexpr double kLean = 0.001;
+  const Vec a = offset(turn.turned[0]), b = offset(turn.turned[1]);
+  const double most = std::max(a.length(), b.length());
+  const Vec lean = most > 0 ? (b - a) / most : Vec();
+  double gain = kLean * ((aside(turn.staying[0]) - aside(turn.staying[1])) * lean);
   for (int i : {0, 1})
-    gain += worth(turn.staying[i], reversed(turn.turned[1 - i])) -
-            worth(turn.staying[i], turn.turned[i]);
+    gain += worth(turn.after(i)) - worth(joined(turn.staying[i], turn.turned[i]));
   return gain;
 }
 
@@ -221,6 +227,7 @@ double PartTurner::open(int face, const std::vector<int>& others, double least) 
 // A curve that was left over divides the face through both its ends of which it makes most panels.
 // Of as many, that is the one that runs on straight there.
 void PartTurner::divideBy(int edge) {
+  constexpr double kStraight = 0.001;
   double most = 0.5;  // half a panel
   int face = -1;
   GraphLoop halves[2];
@@ -232,7 +239,8 @@ void PartTurner::divideBy(int edge) {
       if (vertexAt(loop, end) != m_edges[edge].to) continue;
       const GraphLoop ways[2] = {between(loop, start, end), between(loop, end, start)};
       const GraphLoop one = joined(ways[0], {opposite(edge)}), other = joined(ways[1], {edge});
-      const double gain = worth(one) + worth(other) - worth(ways[0], ways[1]);
+      const double gain = worth(one) + worth(other) - worth(joined(ways[0], ways[1])) -
+                          kStraight * (aside(ways[0]) * aside(ways[1]));
       if (gain > most) most = gain, face = m_faces.on(out), halves[0] = one, halves[1] = other;
     }
   }

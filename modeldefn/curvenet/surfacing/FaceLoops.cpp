@@ -308,10 +308,7 @@ void LoopSearch::finish() {
   if (beyond >= 0 && beyond != outline && (outline == 0 || isTurned())) {
     std::swap(m_faces.loops[0], m_faces.loops[beyond]);
     if (outline == 0) outline = beyond;
-    for (GraphLoop& loop : m_faces.loops) {
-      std::ranges::reverse(loop);
-      for (int& edge : loop) edge = opposite(edge);
-    }
+    m_faces.turn();
   }
   if (outline >= 0) m_faces.loops.erase(m_faces.loops.begin() + outline);
 }

@@ -209,7 +209,8 @@ void PartTurner::apply(const Turn& turn) {
   m_faces.replace(faces, loops);
 }
 
-// All at once, as one lid may cost several walls: those under the flaps round it.
+// Turns parts at a face so that others become panels, all at once: one lid may cost several walls,
+// those under the flaps round it. Turns them back if that gains less than the least.
 double PartTurner::open(int face, const std::vector<int>& others, double least) {
   double gain = 0;
   std::vector<Turn> turns;

@@ -25,11 +25,14 @@ GraphLoop between(const GraphLoop& loop, int from, int to) {
 struct Turn {
   int faces[2];
   GraphLoop staying[2], turned[2];
+  std::vector<int> part = {};  // all faces of it
 
   GraphLoop after(int i) const { return joined(staying[i], reversed(turned[1 - i])); }
   Turn back() const {
-    return {
-        {faces[0], faces[1]}, {staying[0], staying[1]}, {reversed(turned[1]), reversed(turned[0])}};
+    return {{faces[0], faces[1]},
+            {staying[0], staying[1]},
+            {reversed(turned[1]), reversed(turned[0])},
+            part};
   }
   bool isEmpty() const {
     return turned[0] == reversed(turned[1]) || staying[0] == reversed(staying[1]);
@@ -107,7 +110,7 @@ int PartTurner::cornersOf(const GraphLoop& loop) const {
 // Whether another curve is drawn across a loop: both ways round lie on different sides of it. One
 // that runs beside a side, as round a flap, is drawn on that side only.
 bool PartTurner::isCut(const GraphLoop& loop) const {
-  constexpr double kBeside = 0.5;  // cosine
+  constexpr double kBeside = 0.5;  // cosine of 60 degrees
   std::map<int, int> places;       // by vertex
   for (int i = 0; i < int(loop.size()); ++i) places[vertexAt(loop, i)] = i;
   for (const auto& [vertex, from] : places)
@@ -155,7 +158,6 @@ double PartTurner::gainOf(const Turn& turn) const {
   return gain;
 }
 
-// All faces of the part that is turned.
 std::vector<int> PartTurner::partOf(const Turn& turn) const {
   std::vector<int> part;
   std::vector<bool> seen(m_faces.loops.size() + 1);  // by face, from -1 on
@@ -172,10 +174,10 @@ std::vector<int> PartTurner::partOf(const Turn& turn) const {
 
 // Whether the part hangs on nothing else.
 bool PartTurner::isPossible(const Turn& turn) const {
-  const std::vector<int> part = partOf(turn);
   return std::ranges::none_of(turn.staying, [&](const GraphLoop& way) {
-    return std::ranges::any_of(
-        way, [&](int edge) { return std::ranges::find(part, m_faces.beyond(edge)) != part.end(); });
+    return std::ranges::any_of(way, [&](int edge) {
+      return std::ranges::find(turn.part, m_faces.beyond(edge)) != turn.part.end();
+    });
   });
 }
 
@@ -191,18 +193,20 @@ std::optional<Turn> PartTurner::turnFor(int face, int other) const {
   for (const auto& [i, k] : common)
     for (const auto& [j, m] : common) {
       if (i == j) continue;
-      const Turn turn{{face, other},
-                      {between(loop, i, j), between(beyond, m, k)},
-                      {between(loop, j, i), between(beyond, k, m)}};
+      Turn turn{{face, other},
+                {between(loop, i, j), between(beyond, m, k)},
+                {between(loop, j, i), between(beyond, k, m)}};
       if (turn.isEmpty() || !isPanel(turn.after(0)) || !isSimple(turn.after(1))) continue;
-      if (const double gain = gainOf(turn); gain > most && isPossible(turn))
-        most = gain, best = turn;
+      const double gain = gainOf(turn);
+      if (gain <= most) continue;
+      turn.part = partOf(turn);
+      if (isPossible(turn)) most = gain, best = turn;
     }
   return best;
 }
 
 void PartTurner::apply(const Turn& turn) {
-  std::vector<int> faces = partOf(turn);
+  std::vector<int> faces = turn.part;
   std::vector<GraphLoop> loops;
   for (int face : faces) loops.push_back(reversed(m_faces.loops[face]));
   for (int i : {0, 1}) faces.push_back(turn.faces[i]), loops.push_back(turn.after(i));

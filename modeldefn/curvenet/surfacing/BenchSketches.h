@@ -12,19 +12,24 @@
 
 // Curve networks from short texts, as on squared paper. A text is a list of parts:
 //
-//   000 600 640 040                a panel by its corners, each with a digit for x, y and z
-//   000 640                        a stroke that bounds no panel
-//   000 040 | 600 640 | 603 643    panels between rows of points
-//   [000-640 > 003-643]            the same round closed rows, here rectangles, and panels at both
-//   ends 000 003 025 | +800             the next row lies 8 farther in x 000-640 > 325 a row of one
-//   point is a tip ~000 040 | 300 340 | 402 442   smooth strokes from row to row s000/121/000 a
-//   sheet by its heights, in columns and rows four apart
-//   ##/## #./..                    a solid of cells, layer by layer from below, each from the front
-//   003 603 ^2                     a flap, 2 long, on a side of what is drawn so far
+//   000 600 640 040               a panel by its corners, each with a digit for x, y and z
+//   000-640                       the same, as a rectangle
+//   000 640                       a stroke that bounds no panel
+//   000 040 | 600 640 | 603 643   panels between rows of points
+//   000-640 > 003-643             panels between closed rows
+//   [000-640 > 003-643]           and over the first and the last one
+//   000 003 025 | +800            the next row lies 8 farther in x
+//   000-640 > 325                 a row of one point is a tip
+//   ~000 040 | 300 340 | 402 442  smooth strokes from row to row
+//   s000/121/000                  a sheet by its heights, in columns and rows four apart
+//   ##/## #./..                   a solid of cells, layer by layer from below, each from its front
+//   003 603 ^2                    a flap, 2 long, on a side of what is drawn so far
 //
-// After 9 come a to m, so m is 22. o25 is a ring of radius 2 at height 5 round the point 99. It has
-// 3 to 12 corners, and is round in every other drawing; O25 is always round, and 6o25 has six
-// corners. Those of 4o and 8o are points of the paper, so that a spout can begin there.
+// After 9 come a to m, so m is 22.
+//
+// o25 is a ring of radius 2 at height 5 round the point 99, with 3 to 12 corners, and round in
+// every other drawing. O25 is always round, and 6o25 has six corners. Those of 4o and 8o are points
+// of the paper, so that a spout can begin there.
 //
 // A panel that is drawn twice is open: two parts that share one grow together.
 //

@@ -144,6 +144,7 @@ inline const std::vector<Kind> kFrames = inForms(
     },
     {
         {"frame", "x181 y1 z181"},
+        {"frame of two widths", "x282 y1 z1c1"},
         {"wall with a window", "x545 y1 z434"},
         {"board with a small hole", "x949 y2 z949"},
         {"thin plate", "xmmm y1 zmmm"},

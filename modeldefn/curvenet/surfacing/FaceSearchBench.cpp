@@ -80,7 +80,7 @@ class Sketch {
     std::set<Panel> wanted, found;
     for (const Panel& panel : m_drawing.panels)
       if (hasSurface(panel)) wanted.insert(panel);
-    std::set<std::pair<int, bool>> sides;
+    std::set<std::pair<int, bool>> sides;  // of strokes: all faces are turned alike
     for (const surfacing::FaceLoop& loop : loops) {
       Panel panel;
       for (const surfacing::LoopEdge& edge : loop) {

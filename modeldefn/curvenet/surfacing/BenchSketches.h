@@ -111,8 +111,9 @@ class Pencil {
     }
   }
   double place(int axis, double number) const {
-    const int whole = std::max(0, int(number));
-    return std::lerp(m_axes[axis][whole], m_axes[axis][whole + 1], number - whole);
+    const std::vector<double>& places = m_axes[axis];  // beyond them its first or last step goes on
+    const int whole = std::clamp(int(number), 0, int(places.size()) - 2);
+    return std::lerp(places[whole], places[whole + 1], number - whole);
   }
   Vec place(const Vec& p) const { return Vec(place(0, p.x), place(1, p.y), place(2, p.z)); }
   Vec bowOf(const std::array<int, 2>& ends) const {

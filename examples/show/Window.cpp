@@ -136,7 +136,6 @@ class Window : public krInput::EventDispatcher, private krViewing::OrbitorInterf
   void endDrag(const krInput::Event& event) {
     if (event.button != m_button) return;
     m_button = 0;
-    moveCamera();  // by the last piece of the drag, which no frame has seen
     if (event.button == krInput::kMiddleButton) {
       const auto [x, y] = pixelOf(event);
       getViewManager()->OnMiddleMouseUp(x, y);

@@ -217,6 +217,7 @@ class ViewManager {
   bool IsInteracting() const;
   void SetInteracting(bool interacting);
   void UpdateControllerEnabled();
+  void CatchUp();
   void Enter(MouseNavigation navigation, Tool& tool, StringID label);
   void Leave(Tool& tool, StringID label);
   void HideHelmdial();

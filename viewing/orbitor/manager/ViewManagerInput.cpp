@@ -98,6 +98,13 @@ bool ViewManager::OnSetCursor() {
          m_renderer->SetCursorID(m_renderer->GetCursorID());
 }
 
+// Moves the camera by the piece of a drag that no frame has seen yet, before the drag ends or turns
+// into another. In slow frames that is most of it.
+void ViewManager::CatchUp() {
+  if (m_orbitor && m_orbitor->IsOperationActive(OperationType::AllOperations))
+    m_orbitor->PerformOperations();
+}
+
 // The left button
 
 bool ViewManager::OnLeftMouseDown(int x, int y) {
@@ -143,6 +150,7 @@ bool ViewManager::OnLeftMouseUp(int x, int y) {
   bool handled = false;
   if (std::exchange(m_leftRouted, false)) {
     m_wrapCursor = false;
+    CatchUp();
     TellBarOfGyrobox();
     handled = RouteLeftUp(x, y);
   }
@@ -278,6 +286,7 @@ bool ViewManager::OnRightMouseUp(int x, int y) {
 // Keys
 
 bool ViewManager::OnKeyDown(KeyID key) {
+  if (key == KeyID::Shift) CatchUp();
   m_shiftDown |= key == KeyID::Shift;
   m_ctrlDown |= key == KeyID::Ctrl;
   if (key == KeyID::Shift && EndPanningWithMouse()) BeginOrbitingWithMouse();
@@ -285,6 +294,7 @@ bool ViewManager::OnKeyDown(KeyID key) {
 }
 
 bool ViewManager::OnKeyUp(KeyID key) {
+  if (key == KeyID::Shift) CatchUp();
   m_shiftDown &= key != KeyID::Shift;
   m_ctrlDown &= key != KeyID::Ctrl;
   if (key == KeyID::Shift && EndOrbitingWithMouse()) BeginPanningWithMouse();

@@ -42,6 +42,7 @@ bool ViewManager::OnMiddleMouseDown(int x, int y) {
 bool ViewManager::OnMiddleMouseUp(int x, int y) {
   m_middleDown = false;
   m_mouse = {x, y};
+  CatchUp();
   if (std::exchange(m_middleRouted, false)) m_wrapCursor = false;
   return EndMiddleMouseNavigation();
 }

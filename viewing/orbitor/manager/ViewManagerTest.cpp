@@ -183,6 +183,32 @@ TEST_F(Managed, TheMiddleButtonPansAndWithShiftOrbitsWhileAWheelIsOpen) {
   EXPECT_EQ(wheel.GetActiveTrackMenu()->GetRegionMap()->GetPosition(), Vector2(300, 300));
 }
 
+// The frames of large models are slow, and a whole drag may fit into one.
+TEST_F(Managed, ADragBetweenTwoFramesMovesTheViewAsFarAsASlowOne) {
+  const CameraParameters start = host.camera;
+  const auto eyeAfterDrag = [&](int tool, bool slow) {
+    host.camera = start;
+    tool ? void(manager.SetActiveTool(tool)) : wheel.SetActiveWheel(Helmdial::FULL_NAVIGATION);
+    manager.OnMouseMove(500, 400);
+    Frame();
+    tool ? manager.OnLeftMouseDown(500, 400) : manager.OnMiddleMouseDown(500, 400);
+    for (int i = 1; i <= 40; ++i) {
+      manager.OnMouseMove(500 - 2 * i, 400 - i);
+      if (slow) Frame();
+      if (!tool && i == 20) manager.OnKeyDown(KeyID::Shift);  // turns the pan into an orbit
+    }
+    tool ? manager.OnLeftMouseUp(420, 360) : manager.OnMiddleMouseUp(420, 360);
+    manager.OnKeyUp(KeyID::Shift);
+    Frame(1);
+    return host.camera.position;
+  };
+  for (const int tool : {int(kOrbit), int(kPan), int(kZoom), 0}) {
+    const Vector3 slow = eyeAfterDrag(tool, true);
+    EXPECT_GT((slow - start.position).Length(), 0.5) << tool;
+    EXPECT_THAT(eyeAfterDrag(tool, false), IsNear(slow)) << tool;
+  }
+}
+
 TEST_F(Managed, APressEndsTheZoomOfTheMouseWheelAndItsDragGoesOn) {
   wheel.SetActiveWheel(Helmdial::TWO_D);  // whose hub pans
   Frame();

@@ -43,7 +43,10 @@ void OrbitorInterface::setGlobalBoundingBox(const krSupport::BoundingBox& box) {
     parameters().GlobalBoundingBox = bounds.box;
     parameters().GlobalBoundingRadius = bounds.radius;
     parameters().GlobalCenter = bounds.center;
-    parameters().SlideMultiplier = parameters().TranslationScale = bounds.radius / 4;
+    const double pace = bounds.radius / 4;
+    parameters().SlideMultiplier = parameters().TranslationScale = pace;
+    parameters().FlyUpDownSensitivity =
+        pace * Orbitor::ApplicationParameters::defaultFlyUpDownSensitivity;
   });
 }
 

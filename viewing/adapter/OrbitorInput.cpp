@@ -20,23 +20,29 @@ int truncated(double pixels) {
 
 // Places
 
-// Answers whether the pointer has to jump.
+// Answers whether the pointer has to jump, and to where. The pointers of tablets, remote desktops
+// and virtual machines stay where the hand is, or come back there at once, and moves from before
+// the jump may still be on their way. So only a step across the window tells that it has jumped.
 bool OrbitorInterface::Wrap::apply(int& position, int size) {
   constexpr int kMargin = 2;
   const int last = size - kMargin;
-  const int side = position < kMargin ? -1 : position > last ? 1 : 0;
-  const bool counted = std::exchange(atEdge, side != 0);
-  if (side == 0) return false;
-  if (!counted) offset += side * last;
-  position = side < 0 ? last : kMargin;
+  if (goal && std::abs(position - pointer) > size / 2) {
+    if (position == *goal) return false;  // until the hand moves it on, it may come back
+    offset += pointer - *std::exchange(goal, std::nullopt);
+  }
+  pointer = position;
+  if (position >= kMargin && position <= last) return false;
+  // The outermost pixels count as beyond the edge.
+  pointer = position < kMargin ? std::min(position, 0) : std::max(position, size);
+  goal = position = position < kMargin ? last : kMargin;
   return true;
 }
 
 void OrbitorInterface::wrapCursor(int& px, int& pyTop) {
   const bool jumpsX = m_wrapX.apply(px, m_width), jumpsY = m_wrapY.apply(pyTop, m_height);
   if (jumpsX || jumpsY) movePointer(px, pyTop);
-  px += m_wrapX.offset;
-  pyTop += m_wrapY.offset;
+  px = m_wrapX.counted();
+  pyTop = m_wrapY.counted();
 }
 
 void OrbitorInterface::getScreenCoords(double x, double y, int& px, int& pyTop, int& pyBottom, bool,

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 
 #include "krInput/Input.h"
 #include "support/objects/BoundingBox.h"
@@ -193,10 +194,13 @@ class OrbitorInterface {
   void onOrthoWithFaces() {}
 
  private:
+  // Counts the pixels of a drag along one axis.
   struct Wrap {
-    int offset = 0;
-    bool atEdge = false;  // the last event lay there, and has been counted
+    int pointer = 0;          // where it was last seen
+    int offset = 0;           // what its jumps have added
+    std::optional<int> goal;  // of a jump that it may not have made
     bool apply(int& position, int size);
+    int counted() const { return pointer + offset; }
   };
   struct Pixel {
     int x, y;  // y up

@@ -113,6 +113,22 @@ TEST_F(Navigation, TheArrowKeysSlideAtAPaceThatSuitsTheScene) {
   EXPECT_NEAR(shareSlid(5e4), overPart, 1e-6);
 }
 
+TEST_F(Navigation, AWalkerRisesAtAPaceThatSuitsTheScene) {
+  const auto shareRisen = [&](double size) {
+    host.setGlobalBoundingBox({{0, 0, 0}, {size, size, size}});
+    const double start = host.camera().position.z;
+    OrbitorOperations& operations = *host.getCameraOperations();
+    operations.BeginOperation(Orbitor::OperationType::Fly, 280, 240);
+    operations.UpdateOperationParams(Orbitor::KeyID::Up, true, Orbitor::OperationType::Fly);
+    for (int i = 0; i < 50; ++i) step();
+    operations.EndOperation(Orbitor::OperationType::Fly);
+    return (host.camera().position.z - start) / size;
+  };
+  const double overPart = shareRisen(0.1);
+  EXPECT_GT(overPart, 0.05);
+  EXPECT_NEAR(shareRisen(5e4), overPart, 1e-6);
+}
+
 TEST_F(Navigation, RaysGoThroughThePixelInEitherProjectionAndAnyViewport) {
   Camera& shown = *viewer.getCamera(0);
   shown.setZoomFactor(20);
@@ -189,6 +205,23 @@ TEST_F(Navigation, ADragGoesOnBeyondTheEdge) {
   EXPECT_EQ(moveTo(559), 2);
   host.onMouseUp(0, 0);
   EXPECT_EQ(moveTo(1), 1);
+}
+
+TEST_F(Navigation, ADragKeepsItsPlaceWhereThePointerJumpsLateOrNever) {
+  const auto moveTo = [&](int px) {
+    host.onMouseMove(2.0 * px / host.kWidth - 1, 0);
+    return host.getViewManager()->GetMouseX();
+  };
+  host.onSetActiveTool(kOrbitTag, false);
+  host.onMouseDown(0, 0);
+  EXPECT_EQ(moveTo(559), 560);
+  EXPECT_EQ(moveTo(640), 640) << "moves from before the jump, in a slow frame";
+  EXPECT_EQ(moveTo(2), 640) << "the jump";
+  EXPECT_EQ(moveTo(12), 650);
+  EXPECT_EQ(moveTo(1), 638);
+  EXPECT_EQ(moveTo(558), 638) << "it jumps";
+  EXPECT_EQ(moveTo(5), 643) << "and comes back with the hand, as that of a tablet";
+  for (int px = 15; px < 560; px += 10) EXPECT_EQ(moveTo(px), 638 + px) << "all the way";
 }
 
 TEST_F(Navigation, ToolsToggleAndFitsLeaveNoTool) {

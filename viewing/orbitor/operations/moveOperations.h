@@ -35,7 +35,7 @@ class HeightOperation : public Operation {
 
   // The eye's height from 0 at the lower to 1 at the upper bound.
   double GetHeightFraction() const;
-  // How far to sink for `dy` pixels in one frame: it grows with their square.
+  // How far to sink for `dy` pixels in one quick frame: it grows with their square.
   double GetHeightStep(int dy) const;
   // 0 for a step outwards at a bound.
   double LimitHeightStep(double step, int dy) const;

@@ -200,6 +200,22 @@ TEST(ZoomOperation, StopsAtItsLimits) {
   }
 }
 
+TEST(HeightOperation, MovesAsFarInSlowFramesAsInQuickOnes) {
+  const auto heightAfterDrag = [](int frames) {
+    TestHost host;
+    host.BeginOperation(Height, 0, 0);
+    if (frames > 1) host.Frame();
+    for (int i = 1; i <= frames; ++i) {
+      host.UpdateOperationParams(0, 100 * i / frames, Height);
+      host.Frame(0.2 / frames);
+    }
+    return host.camera.position.y;
+  };
+  EXPECT_LT(heightAfterDrag(10), -0.02);
+  for (const int frames : {1, 2, 4})  // the first is a whole drag, whose time nobody has measured
+    EXPECT_NEAR(heightAfterDrag(frames), heightAfterDrag(10), 1e-9) << frames;
+}
+
 TEST(HeightOperation, RisesAtOnceAfterAFastDragToTheFloor) {
   TestHost host;
   host.BeginOperation(Height, 0, 0);

@@ -25,7 +25,7 @@ TEST(Operations, MoveTheCameraByTheRightAmount) {
       {Look, 500, 0, {0, 0, 10}, {10 * s, 0, 10 - 10 * c}, y},
       {Look, 0, 400, {0, 0, 10}, {0, -10 * s, 10 - 10 * c}, {0, c, -s}},
       {Zoom, 100, 0, {0, 0, 10 * std::pow(1.015, -100)}, {}, y},
-      {Zoom, 230, 0, {0, 0, 10}, {}, y},
+      {Zoom, 230, 0, {0, 0, 0.5}, {}, y},
       {Zoom, 300, 0, {0, 0, 0.5 - past}, {0, 0, -past}, y},
       {Height, 0, 20, {0, -0.02, 10}, {0, -0.02, 0}, y},
       {Slide, 100, 160, {0.002, 0, 9.996}, {0.002, 0, -0.004}, y},
@@ -187,10 +187,7 @@ TEST(ZoomOperation, StopsAtItsLimits) {
   const struct {
     int y;
     double factor, progress;
-  } steps[] = {{0, 1, 0},
-               {500, 1.5, -1},
-               {-200, std::pow(1.015, -200), 0.999},
-               {-900, std::pow(1.015, -200), 1}};
+  } steps[] = {{0, 1, 0}, {500, 1.5, -1}, {-200, std::pow(1.015, -200), 0.999}, {-900, 0.05, 1}};
   for (const auto& step : steps) {
     host.UpdateOperationParams(0, step.y, Zoom);
     host.Frame();
@@ -198,6 +195,17 @@ TEST(ZoomOperation, StopsAtItsLimits) {
     EXPECT_NEAR(host.camera.orthoWidth, 20 * step.factor, 1e-9);
     EXPECT_NEAR(zoom.GetLimitProgress(), step.progress, 1e-4);
   }
+}
+
+TEST(ZoomOperation, RestsAtTheStartAlsoWhenThePointerComesBackInOneFrame) {
+  TestHost host;
+  host.Parameters().ZoomOutSnapSize = 200;
+  host.BeginOperation(Zoom, 0, 0);
+  for (const int x : {100, -50}) {
+    host.UpdateOperationParams(x, 0, Zoom);
+    host.Frame();
+  }
+  EXPECT_EQ(host.camera.position.z, 10);
 }
 
 TEST(HeightOperation, MovesAsFarInSlowFramesAsInQuickOnes) {

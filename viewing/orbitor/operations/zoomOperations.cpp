@@ -19,7 +19,7 @@ void ZoomOperation::Perform(double, CameraParameters& camera) {
 void ZoomOperation::ZoomOut(double pixels, CameraParameters& camera) {
   const ApplicationParameters& parameters = Parameters();
   m_limitProgress = 0;
-  if (pixels < parameters.ZoomOutSnapSize) return;
+  if (pixels < parameters.ZoomOutSnapSize) return Place(camera, 1, 0);
   const double start = m_startCamera.ToPivot().Length(), limit = parameters.ZoomBackDistance;
   double factor = std::pow(parameters.ZoomSensitivity, pixels - parameters.ZoomOutSnapSize);
   const double back = (factor - 1) * start;
@@ -34,11 +34,11 @@ void ZoomOperation::ZoomIn(double pixels, CameraParameters& camera) {
   const double limit = parameters.ZoomMinLimit;
   m_limitProgress = 1 - Math::LinearClamp(factor, limit, 1);
   if (factor >= limit) return Place(camera, factor, 0);
-  if (camera.IsOrthographic() || !parameters.ZoomMinLimitMotion) return;
+  if (camera.IsOrthographic() || !parameters.ZoomMinLimitMotion) return Place(camera, limit, 0);
 
   const double pixelsToLimit = std::abs(std::log(limit) / std::log(parameters.ZoomSensitivity));
   const double excess = pixels - pixelsToLimit - parameters.ZoomInSnapSize;
-  if (excess <= 0) return;
+  if (excess <= 0) return Place(camera, limit, 0);
   const double viewports = std::trunc(excess) / parameters.GetViewportSize().y;
   m_limitProgress = 1 + viewports;
   Place(camera, limit, viewports * parameters.ZoomMinLimitMultiplier);

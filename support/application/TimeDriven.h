@@ -23,7 +23,7 @@ class TimeDriven {
   // advanceToTime calls this first thing in its destructor.
   void leaveDistributor();
 
-  double m_time = 0;  // for derived classes: the time they were last advanced to
+  double m_time = 0;  // for derived classes: the time they were last advanced to, at first 0
 
  private:
   friend class TimeDistributor;

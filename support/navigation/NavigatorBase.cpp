@@ -35,8 +35,10 @@ void NavigatorBase::setBaseClassData(NavigatorBase& other) {
   setView(getViewPosition(), Point(m_lookAt));
 }
 
+// The clock may have run for hours when a navigator is made, so the first step only takes the time.
 void NavigatorBase::advanceToTime(double time) {
-  const double dt = time - std::exchange(m_time, time);
+  const double dt = m_time == 0 ? 0 : time - m_time;
+  m_time = time;
   advance(dt, m_move);
   advance2(dt, m_move2);
 }

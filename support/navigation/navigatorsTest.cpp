@@ -18,6 +18,12 @@ MATCHER_P3(IsAt, x, y, z, "") {
   return distance(arg, Point(x, y, z)) < 1e-9;
 }
 
+// Those of these tests are made while the clock runs.
+void step(NavigatorBase& navigator, double dt) {
+  navigator.advanceToTime(1000);
+  navigator.advanceToTime(1000 + dt);
+}
+
 TEST(Navigators, TimeStepsMoveAnOrbit) {
   const double left = std::exp(-1.7);
   const struct {
@@ -60,7 +66,7 @@ TEST(Navigators, TimeStepsMoveAnOrbit) {
     navigator.setIsActive(true);
     c.prepare(navigator);
     navigator.setMoveDirectionVec(c.input);
-    navigator.advanceToTime(c.dt);
+    step(navigator, c.dt);
     EXPECT_THAT(navigator.getViewPosition(), IsAt(c.eye.x, c.eye.y, c.eye.z)) << c.name;
   }
 }
@@ -122,17 +128,17 @@ TEST(Navigators, AWalkerStaysLevelAndObeysTheConstraint) {
   navigator.setNavigationConstraint(new Fence);
   navigator.setIsActive(true);
   navigator.setMoveDirection(1, 1, 1);
-  TimeDriven::advanceAllToTime(0.01, true);
+  for (const double time : {1000.0, 1000.01}) TimeDriven::advanceAllToTime(time, true);
   EXPECT_THAT(navigator.getViewPosition(), IsAt(-2, 1, 1.4));
   EXPECT_THAT(navigator.getLAPoint(), IsAt(-3, 1, 0.4));
   navigator.setOrtho();
-  TimeDriven::advanceAllToTime(0.02, true);
+  TimeDriven::advanceAllToTime(1000.02, true);
   EXPECT_THAT(navigator.getViewPosition(), IsAt(-3, 2, 1.4));
 
   navigator.setPerspective();
   navigator.setMove2Direction(0, 0, 0, 1, 0, 9);
-  GroundPlaneNavigator copy = navigator;  // whose time starts at 0
-  copy.advanceToTime(1);
+  GroundPlaneNavigator copy = navigator;  // whose time starts anew
+  step(copy, 1);
   EXPECT_NEAR(copy.getAzimuth(), pi / 2 + 0.75, 1e-9);
   EXPECT_EQ(copy.getElevation(), -pi / 2 + 1e-6);
 }
@@ -146,7 +152,7 @@ TEST(Navigators, AViewStraightDownHasAHeadingToWalkIn) {
     navigator->setIsActive(true);
     navigator == &ground ? navigator->setMoveDirection(1, 1, 0)
                          : navigator->setMove2Direction(0, 0, 0, 1, 1, 0);
-    navigator->advanceToTime(navigator == &ground ? 0.1 : 10);
+    step(*navigator, navigator == &ground ? 0.1 : 10);
     EXPECT_THAT(navigator->getViewPosition(), IsAt(-20, 10, 100));
   }
 }
@@ -164,7 +170,7 @@ TEST(Navigators, AnEgocentricOneTakesOverAndTurnsAboutTheEye) {
   navigator.setOrthoDistance(10);
   navigator.setIsActive(true);
   navigator.setMove2Direction(0, 0, 3, 4, 1, 6);
-  navigator.advanceToTime(1);
+  step(navigator, 1);
   EXPECT_THAT(navigator.getViewPosition(), IsAt(-1, 6, 4.2));
   EXPECT_NEAR(navigator.getOrthoDistance(), 8, 1e-9);
 }

@@ -148,7 +148,6 @@ void Studio::bakeOcclusion() const {
   krScene::AmbientOcclusionAlg baking;
   baking.setOccludersRoot(m_product);
   baking.setResolutionFactor(kOcclusionResolution);
-  baking.setNumRaysPerSample(64);
   baking.setUseEnvFloorPosition(true);
   baking.setEnvFloorZcoord(float(m_box.min.z));
   forEachPart(*m_product, [&](const Reference<Node>& part) { baking.addReceiver(part); });

@@ -21,6 +21,7 @@ namespace krScene {
 //   node->getAppearance()->setLighting(sun->attributes());
 //
 // It works while it and all groups above it are shown and not deleted; its grip may be hidden.
+// Traced assets get less of the light that falls flatter than 14 degrees on them, and none below 3.
 //
 // What the renderer needs stands in its attributes. The light keeps "explicitLightType",
 // "lightPosition", "lightDirection", the axes of a clip box and, once it was hidden, "lightVisible"

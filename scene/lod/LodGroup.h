@@ -17,7 +17,8 @@ class LodBridgeMixin {
 
 // One object in several levels of detail: its children, the coarsest first. At most one is shown.
 // To the rest of the scene it is a leaf, and its levels cannot be selected. Level -1 is none.
-// Lines in it are never drawn: to change between such nodes, hide one and show the other.
+// Lines in it are never drawn: to change between such nodes, hide one and show the other. A group
+// that the host makes needs the property kOriginal, or it isn't drawn.
 class LodGroup : public Group, public krSupport::Guard {
  public:
   enum {

@@ -125,8 +125,8 @@ class Display : public krScene::NodeDirtyListener {
   // Pixels from the lower left corner of the window, and the depth; zeros without a camera.
   krLinear::Point pointInPixelSpace(const krLinear::Point& point, int viewport) const;
   virtual void getPointOfInterest(krLinear::Point& point) const { point = m_pointOfInterest; }
-  // What the user works on. The grid that marks selected parts gets its size from it, and is noise
-  // until it is set.
+  // What the user works on. The grid that marks selected parts gets its size from how far that is
+  // from the eye at this call, so it comes after the camera is placed; until then it is noise.
   virtual void setPointOfInterest(const krLinear::Point& point) { m_pointOfInterest = point; }
   virtual bool performOrbitorActiveOperations() = 0;  // true: a change is pending
   virtual const Orbitor::CameraParameters& getOrbitorParameters() const = 0;

@@ -36,7 +36,8 @@ namespace krDrawBridge {
 //                        or "equirectangular"
 //   diffuseProjMatrix    an AffineMatrix from the part to the unit square or cube that the picture
 //                        fills
-//   diffuseUVMatrix      an AffineMatrix for "none" alone; the others have it in their ProjMatrix
+//   diffuseUVMatrix      an AffineMatrix for "none" alone; the others have it in their ProjMatrix.
+//                        That of a bump texture turns the picture, but not its slopes
 //   diffuseRepeatU, V    "Repeat" or "Clamp"
 //
 // For all textures at once, "wrapMode" is "Repeat" or "Clamp", and "minFilter" and "magFilter" are
@@ -55,6 +56,10 @@ namespace krDrawBridge {
 // has a dark rim. Printed colours come out darker and more saturated by the film curve; see
 // PhotographicTonemapData. On clear glass it is drawn in the glass's turn, maybe behind what the
 // glass holds, so there a label wants a surface of its own.
+//
+// A ground that only takes shadows has "shadowReceiveType" = "shadowReceiveEnv". The ray tracer
+// shows an opaque one black, unless it has "RayTracingMaterialHint" = "BackgroundGeometryMIC" and
+// its node the property kEnvironment.
 //
 // A type that begins with "Unlit" shows the same values without light. In real time, occlusion that
 // was baked for the part still darkens it, unless the type holds "_AS": "Unlit_AS" shows the very

@@ -130,6 +130,13 @@ TEST_F(Effects, TheLightFollowsItsNode) {
   expectRgb(middleOf(white), {0.375, 0.375, 0.375});
   lamp->setValueAsString(u"lightColor", Parameter::kDouble3, u"1 0 0");
   expectRgb(middleOf(white), {0.75, 0, 0});
+  for (const auto& [color, expected] :
+       {std::pair(u"0 1 0", vec3<float>{0, 0.75, 0}), {u"0 0 1", {0, 0, 0.75}}}) {
+    const ParametersRef preset = new krSupport::ValueParameterGroup(*lamp->attributes());
+    setValues(*preset, {{u"lightColor", color}});
+    lamp->setAttributes(preset);
+    expectRgb(middleOf(white), expected);
+  }
   lamp->setIsVisible(false);
   expectRgb(middleOf(white), {0, 0, 0});
 }

@@ -192,6 +192,7 @@ bool Light::setAttributes(Values group) {
   replaceAttributes(group);
   updateMatrixFromAttributes();
   setLightTypeByName(getValueAsString(kType));
+  setDirty(kDirtyAppearance);  // also if it stays where it is
   return true;
 }
 
@@ -201,11 +202,13 @@ void Light::replaceAttributes(const Values& group) {
   countUsers(group, 1);
   group->setDirtyOwners(isClipping());
   if (group->hasParameter(kShown)) group->forceParameterDouble(kShown, m_isWorking);
+  if (hasUniqueId() && before->getName() == getUniqueId()) group->setName(getUniqueId());  // a sun
   for (const auto& appearance : ownersOf<Appearance>(*before)) {
     for (const auto& [id, held] : Appearance::LightMap(appearance->getLightMap()))
       if (held == before) appearance->addLight(id, group);
     for (const auto& [id, held] : Appearance::LightMap(appearance->getClipLightMap()))
       if (held == before) appearance->addClipLight(id, group);
+    if (appearance->getLighting() == before) appearance->setLighting(group);
   }
 }
 

@@ -348,6 +348,12 @@ TEST_P(BothLooks, AHiddenSunGivesNoLight) {
   EXPECT_TRUE(differ(hidden, lit));
   sun->setIsVisible(true);
   EXPECT_FALSE(differ(shoot("shown again"), lit));
+  const ParametersRef preset = new krSupport::ValueParameterGroup(*sun->attributes());
+  preset->setName(u"noon");
+  sun->setAttributes(preset);
+  sun->setIsVisible(false);
+  EXPECT_FALSE(differ(shoot("hidden with other attributes"), hidden));
+  sun->setIsVisible(true);
   sun->setIsLightOn(false);
   sun->setDirty(krScene::Node::kDirtyAppearance);
   EXPECT_FALSE(differ(shoot("switched off"), hidden));

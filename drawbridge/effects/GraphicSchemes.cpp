@@ -8,8 +8,7 @@
 #include "drawbridge/fragments/Names.h"
 #include "drawbridge/shadows/NativeShadowCaster.h"
 #include "qvr/Fragments.h"
-#include "qvr/Textures.h"
-#include "qvr/raytracing/LightSets.h"
+#include "qvr/raytracing/TracedLights.h"
 
 namespace krDrawBridge {
 using krScene::Light;
@@ -58,15 +57,6 @@ void createLightFragment(LightInstance& instance, int type) {
   }
 }
 
-// The fourth number is the intensity by which the other three were multiplied.
-vec3<float> lightColor(const ParametersRef& values) {
-  const auto given = groupValueOr(values, u"lightColor", vec4<float>{1, 1, 1, 1});
-  if (!krQVR::isLinearizingInput()) return {given.x, given.y, given.z};
-  const float intensity = given.w == 0 ? 1 : given.w;
-  const auto linear = [&](float value) { return SRGBToLinear(value / intensity) * intensity; };
-  return {linear(given.x), linear(given.y), linear(given.z)};
-}
-
 void setTracedAttributes(LightInstance& instance, const ParametersRef& values, bool ofEnvironment) {
   constexpr int kTagSun = 1, kTagOff = 0x400;
   const AutoPtr<krQVR::LightAttributes> attributes(new krQVR::LightAttributes);
@@ -84,7 +74,7 @@ void setTracedAttributes(LightInstance& instance, const ParametersRef& values, b
 void setProperties(BasicLightProperties& light, const ParametersRef& values, int type) {
   // The given direction is as long as the light's axis, which shrinks in a group that enlarges.
   const auto direction = normalize(groupValueOr(values, u"lightDirection", vec3<float>{0, 0, 1}));
-  light.Color(lightColor(values));
+  light.Color(krQVR::lightColor(values));
   if (type == Light::kDirectionalLight) {
     light.Direction(direction);  // towards the light, in the scene as in the layers
     light.SpecularColor(light.Color());

@@ -95,6 +95,10 @@ void BrixtelProxy::copyState(const kr::Reference<BrixtelProxy>& other) {
   if (!other || other.get() == this) return;
   setParameters(other->getParameters());
   setRaytracedAODistance(other->m_occlusionDistance);
+  setRTUsePrecalculatedAO(other->m_usePrecalculatedOcclusion);
+  setSceneLight(other->m_sceneLight);
+  setRTRenderShadows(other->getRTRenderShadows());
+  setRTDesiredTraceDepth(other->getRTDesiredTraceDepth());
   m_clearColor = other->m_clearColor;
   const krEnvironment& from = other->environment();
   krEnvironment& to = environment();

@@ -31,8 +31,8 @@ class BrixtelProxy : public ParameterProxy {
 
   void enable(bool on) override;
   bool update() override;  // always true
-  // For a new viewport: shares the other's options, and copies its background, its occlusion
-  // distance and whether it is enabled.
+  // For a new viewport: shares the other's options, and copies its background, its scene light, its
+  // occlusion, its trace depth, and whether it has shadows and is enabled.
   void copyState(const kr::Reference<BrixtelProxy>& other);
 
   // What is traced: the scene and its surroundings, either of which may be null. Both are kept.
@@ -99,7 +99,8 @@ class BrixtelProxy : public ParameterProxy {
                        const vec2<float>& curtainOffset, const vec2<float>& renderSize,
                        const vec2<float>& viewportSize);
 
-  // These hold for all materials: baked occlusion instead of traced; and, at once, shadows alone.
+  // These hold for all materials: baked occlusion instead of traced (tell the proxy for snapshots,
+  // too, or it takes that back); and, at once, shadows alone.
   void setRTUsePrecalculatedAO(bool use);
   bool getRTUsePrecalculatedAO() const { return m_usePrecalculatedOcclusion; }
   void drawMereShadow(bool on);

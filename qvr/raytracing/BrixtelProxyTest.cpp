@@ -5,6 +5,7 @@
 #include "qvr/Globals.h"
 #include "qvr/TestValues.h"
 #include "qvr/raytracing/BrixtelProxy.h"
+#include "support/application/SystemInformation.h"
 
 namespace krQVR {
 namespace {
@@ -124,6 +125,22 @@ TEST_F(Tracing, LightsReachTheSurroundings) {
   EXPECT_GT(traced().red, 30);
   EXPECT_EQ(traced().green, 0);
 
+  // Its colour is that on a screen, as for what is drawn.
+  const int plain = traced().red;
+  krSupport::SystemInformation::instance().setConfigSwitch(u"LinearizeInput", true);
+  const auto sun = light(Light::kDirectionalLight, {}, up, u"0.5 0 0");
+  proxy->setSceneLight(sun);
+  EXPECT_NEAR(traced().red, 0.428 * plain, 2);
+  krSupport::SystemInformation::instance().setConfigSwitch(u"LinearizeInput", false);
+  sun->setIsVisible(false);
+  proxy->setSceneLight(sun);
+  EXPECT_EQ(traced().red, 0);
+  proxy->setSceneLight(light(Light::kDirectionalLight, {}, up, u"0.5 0 0"));
+  const auto first = std::exchange(proxy, makeProxy());
+  proxy->copyState(first);
+  EXPECT_EQ(traced().red, plain);
+  EXPECT_EQ(traced().green, 0);
+
   const auto green = light(Light::kSpotLight, {0, 0, 1}, down, u"0 0.5 0");
   const auto blue = light(Light::kPointLight, {0, 0, 1}, up, u"0 0 0.5");
   const auto report = [&] {
@@ -219,6 +236,13 @@ TEST_F(Tracing, MaterialsAreUpdatedOnlyForNews) {
     }
     ++expected;
   }
+  proxy->setRTRenderShadows(false);
+  proxy->setRTDesiredTraceDepth(7);
+  const auto added = makeProxy();
+  added->copyState(proxy);
+  added->update();
+  EXPECT_FALSE(added->getRTRenderShadows());
+  EXPECT_EQ(added->getRTDesiredTraceDepth(), 7);
   EXPECT_TRUE(material.hasValidHandle() && material.baked.value && material.mereShadow.value);
 }
 

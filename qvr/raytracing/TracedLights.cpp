@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "krLinear/solve.h"
+#include "qvr/Textures.h"
 #include "support/parameters/ParameterConstants.h"
 
 namespace krQVR {
@@ -14,14 +15,17 @@ using Word = krSupport::ParameterConstants;
 
 const IString& word(Word::Index index) { return Word::instance()[index]; }
 
-LightAttributes sceneLightAttributes(const GroupRef& group) {
+LightAttributes sceneLightAttributes(const Light& light) {
   constexpr int kOfSurroundings = 1, kOff = 2;
   constexpr float kSunAngleDegrees = 8;
+  const GroupRef group = light.effectiveAttributes();
   const auto says = [&](Word::Index name, const char16_t* text) {
     return groupValueOr(group, word(name), IString()) == text;
   };
+  const bool isOn =
+      light.isWorking() && light.isLightOn() && !says(Word::kExplicitLightType, u"none");
   LightAttributes attributes;
-  attributes.Tag = says(Word::kExplicitLightType, u"none") ? kOff : kOfSurroundings;
+  attributes.Tag = isOn ? kOfSurroundings : kOff;
   attributes.SunAngle = groupValueOr(group, word(Word::kRayTracingLightSize), kSunAngleDegrees);
   attributes.CastsShadows = !says(Word::kCastsShadows, u"false");
   return attributes;
@@ -34,16 +38,16 @@ LightAttributes extraLightAttributes(const GroupRef& group) {
   return attributes;
 }
 
-// Colour, direction and position that the light lacks stay as they are.
+// A direction and a position that the light lacks stay as they are.
 void transferParms(const Light& light, const LightAttributes& attributes, LightInstance& instance) {
   QVR::Brixtel::Attributes::SetLightAttributes(&instance, &attributes);
-  const GroupRef group = light.attributes();
+  const GroupRef group = light.effectiveAttributes();
   const auto value = [&](Word::Index name, auto otherwise) {
     return groupValueOr(group, word(name), otherwise);
   };
   const Light::LightType type = light.getLightType();
   BasicLightProperties& to = *instance.LightProperties();
-  to.Color(value(Word::kLightColor, to.Color()));
+  to.Color(lightColor(group));
   to.AmbientColor({0, 0, 0});
   if (type == Light::kDirectionalLight || type == Light::kSpotLight)
     to.Direction(value(Word::kLightDirection, to.Direction()));
@@ -61,6 +65,15 @@ void transferParms(const Light& light, const LightAttributes& attributes, LightI
 
 }  // namespace
 
+// The fourth number is the intensity by which the other three were multiplied.
+vec3<float> lightColor(const GroupRef& attributes) {
+  const auto given = groupValueOr(attributes, word(Word::kLightColor), vec4<float>{1, 1, 1, 1});
+  if (!isLinearizingInput()) return {given.x, given.y, given.z};
+  const float intensity = given.w == 0 ? 1 : given.w;
+  const auto linear = [&](float value) { return SRGBToLinear(value / intensity) * intensity; };
+  return {linear(given.x), linear(given.y), linear(given.z)};
+}
+
 TracedLights::TracedLights(RenderDevice* device) : m_device(device), m_scheme(new GraphicScheme) {
   resetSceneLight();
 }
@@ -77,7 +90,7 @@ void TracedLights::fillScheme() {
 }
 
 void TracedLights::setSceneLight(const Light& light, int stamp) {
-  transferParms(light, sceneLightAttributes(light.attributes()), *m_sceneLight);
+  transferParms(light, sceneLightAttributes(light), *m_sceneLight);
   vec3<float> direction;
   Assign(light.getLightDirection(), direction);
   m_sceneLight->LightProperties()->Direction(direction);
@@ -90,7 +103,7 @@ void TracedLights::setExtraLight(const Light& light, int stamp) {
   const Key key{light.getUniqueId(), type, light.hasUniqueId() ? nullptr : &light};
   AutoPtr<LightInstance>& instance = m_known[key];
   if (!instance) instance = makeInstance(type);
-  transferParms(light, extraLightAttributes(light.attributes()), *instance);
+  transferParms(light, extraLightAttributes(light.effectiveAttributes()), *instance);
   instance->Stamp(stamp);
   if (light.isWorking()) m_reported[key] = instance;
 }

@@ -7,6 +7,9 @@
 
 namespace krQVR {
 
+// White unless the light's attributes have a "lightColor".
+vec3<float> lightColor(const GroupRef& attributes);
+
 // The lights of a BrixtelProxy, as a graphic scheme: the directional light of the surroundings
 // (the "scene light"), then the point and spot lights that the host reports frame by frame.
 class TracedLights {
@@ -15,7 +18,7 @@ class TracedLights {
 
   GraphicScheme* scheme() const { return m_scheme; }
 
-  // `stamp` is the graphics device's.
+  // `stamp` is the graphics device's. A hidden light or one that is off gives none.
   void setSceneLight(const krScene::Light& light, int stamp);
   void resetSceneLight();  // to white light from above, as at first
   // Other kinds of light are ignored; a hidden one is refreshed, but stays out of the scheme.

@@ -188,7 +188,10 @@ void ShadowCaster::attachToLight(Node* node) {
   const IString oldId = std::exchange(m_attachedLightId, node ? node->getUniqueId() : IString());
   m_envLight = node && node->hasProperty(Node::kEnvironment);
   if (node) monitorDirty(*node);
-  if (auto* light = dynamic_cast<Light*>(node)) light->addShadowCaster(this);
+  if (auto* light = dynamic_cast<Light*>(node)) {
+    light->addShadowCaster(this);
+    followLight(light->isWorking());
+  }
   if (oldId == m_attachedLightId) return;
   unwatchIfUnused(oldId);
   if (auto* light = dynamic_cast<Light*>(Node::getNodeById(oldId).get()))

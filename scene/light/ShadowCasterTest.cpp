@@ -67,6 +67,14 @@ TEST_F(ShadowCasterTest, LinksTheLeavesOfItsViewUnderItsLight) {
   EXPECT_FALSE(appearance->hasShadowing());
 }
 
+TEST_F(ShadowCasterTest, IsOffWhileItsLightIsHidden) {
+  light->setIsVisible(false);
+  caster->setLight(u"light");
+  EXPECT_FALSE(caster->isEnabled());
+  light->setIsVisible(true);
+  EXPECT_TRUE(caster->isEnabled());
+}
+
 TEST_F(ShadowCasterTest, LeavesItsOldLightOnceTheNewOneIsFound) {
   caster->setLight(u"light");
   EXPECT_FALSE(caster->setLight(u"later"));

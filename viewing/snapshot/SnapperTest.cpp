@@ -131,6 +131,26 @@ TEST_F(Snapshots, ShowAsMuchOfTheirBackgroundTracedAsDrawn) {
     }
 }
 
+// With a dome in the scene, glass shows the picture of the surroundings where the dome is open.
+TEST_F(Snapshots, ShowThroughGlassWhatTheWindowDoes) {
+  const Ref<krScene::Node> pane = square(u"0 0 0", 8, 2, 6, 0, u"TPF");
+  pane->getBaseMaterial()->createParameter(u"transparencyColor", krSupport::Parameter::kDouble3,
+                                           u"0.5 0.5 0.5");
+  root->insertChild(pane);
+  const IString sky = folder.path(u"sky.hdr");
+  ASSERT_TRUE(
+      krPicture::save(sky.asWChar(), {8, 4, true, true, {}, std::vector<float>(8 * 4 * 4, 0.5f)}));
+  const Ref light = new krSupport::ValueParameterGroup(u"sky", u"environment", u"lighting");
+  light->createParameter(u"sourceImage", krSupport::Parameter::kString, sky);
+  viewer.setEnvironmentLight(light);
+  viewer.setUseBackgroundGeometry(true);
+  viewer.setEnableRT(true);
+  for (int i = 0; i < 3; ++i) frame();
+  EXPECT_NEAR(frame().at(110, 60).red, 64, 2);
+  ASSERT_TRUE(snap(160, 120));
+  EXPECT_NEAR(copied(160, 120).at(110, 60).red, 64, 2);
+}
+
 // A green pane before a red one, each over some of the page.
 TEST_F(Snapshots, CutOutsLookOnTheirPageAsIfDrawnThere) {
   const std::tuple<double, double, const char16_t*> panes[] = {{8, 1, u"0.9 0.3 0.3"},

@@ -145,8 +145,7 @@ void Viewer::setEnvironmentLight(Parameters light) {
 }
 
 void Viewer::setUseBackgroundGeometry(bool on) {
-  for (int i = 0; i < numActiveViewports(); ++i)
-    if (const auto tracer = getBrixtelProxy(i)) tracer->setUseBackgroundGeometry(on);
+  forEachTracer([&](BrixtelProxy& tracer) { tracer.setUseBackgroundGeometry(on); });
 }
 
 // The cluster

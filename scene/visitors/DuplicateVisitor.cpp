@@ -181,8 +181,7 @@ void DuplicateVisitor::copyAppearance(Node& original, Node& duplicate) const {
   if (from == to) return;  // shared by a copy constructor: writing to it would change the original
   if (has(kDuplicateAppearance)) {
     shareMaterials(*from, *to);
-    passLinks(from->getLightMap(), original);
-    passLinks(from->getClipLightMap(), original);
+    passLinks(*from, original);
   }
   if (!has(kDuplicateObjectProperties)) return;
   copyObjectProperties(*from, *to);
@@ -193,32 +192,41 @@ void DuplicateVisitor::finishLight(const Light& original, Light& duplicate) {
   duplicate.setLightType(original.getLightType());
   duplicate.setMaterial(original.getBaseMaterial());
   duplicate.setShowGrip(original.showGrip());
+  duplicate.setProperty(Node::kEnvironment, original.hasProperty(Node::kEnvironment));
+  const bool isSun = original.attributes()->getName() == original.getUniqueId();
+  if (isSun && duplicate.hasUniqueId()) duplicate.attributes()->setName(duplicate.getUniqueId());
   m_lights[original.attributes()] = &duplicate;
   kr::list<kr::Reference<Node>> linked;
   getLinkedNodes(original, linked);
-  for (const kr::Reference<Node>& node : linked) passLink(original.attributes(), duplicate, *node);
+  for (const kr::Reference<Node>& node : linked) passLink(original.attributes(), *node);
 }
 
 // For lights that were duplicated before the node.
-void DuplicateVisitor::passLinks(const Appearance::LightMap& lights, Node& original) const {
-  for (const auto& [id, light] : Appearance::LightMap(lights)) {
-    const auto duplicate = m_lights.find(light);
-    if (duplicate != m_lights.end()) passLink(light, *duplicate->second, original);
-  }
+void DuplicateVisitor::passLinks(const Appearance& appearance, Node& original) const {
+  passLink(appearance.getLighting(), original);
+  for (const auto& lights : {appearance.getLightMap(), appearance.getClipLightMap()})
+    for (const auto& [id, light] : lights) passLink(light, original);
 }
 
 // If both a light and what it is linked to are duplicated, the duplicates are linked to each other.
-void DuplicateVisitor::passLink(const Appearance::Values& light, Light& duplicate,
-                                Node& linked) const {
+void DuplicateVisitor::passLink(const Appearance::Values& light, Node& linked) const {
+  const auto found = m_lights.find(light);
+  if (found == m_lights.end()) return;
+  Light& duplicate = *found->second;
   const kr::Reference<Node> copy = getDuplicate(&linked);
   const bool hasOwnLinks =
       copy && has(kDuplicateAppearance) && copy->getAppearance() != linked.getAppearance();
   if (!hasOwnLinks) {
     if (duplicate.isClipping()) linkLightToNode(duplicate, linked);
-  } else if (duplicate.hasUniqueId() && unlink(light, *copy)) {
+    return;
+  }
+  if (!duplicate.hasUniqueId()) return;
+  if (unlink(light, *copy)) {
     unlink(duplicate.attributes(), linked);
     linkLightToNode(duplicate, *copy);
   }
+  if (copy->getAppearance()->getLighting() == light)
+    copy->getAppearance()->setLighting(duplicate.attributes());
 }
 
 void DuplicateVisitor::copyObjectProperties(const Appearance& original,

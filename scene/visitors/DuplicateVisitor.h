@@ -73,8 +73,8 @@ class DuplicateVisitor : public NodeVisitor {
   void copyAppearance(Node& original, Node& duplicate) const;
   void copyObjectProperties(const Appearance& original, Appearance& duplicate) const;
   void finishLight(const Light& original, Light& duplicate);
-  void passLinks(const Appearance::LightMap& lights, Node& original) const;
-  void passLink(const Appearance::Values& light, Light& duplicate, Node& linked) const;
+  void passLinks(const Appearance& appearance, Node& original) const;
+  void passLink(const Appearance::Values& light, Node& linked) const;
   void copyLevelOfDetail(const LodGroup& original, LodGroup& duplicate) const;
   void duplicateChildren(Node& original, Node& duplicate);
 

@@ -116,15 +116,25 @@ TEST(DuplicateVisitor, LightsReachDuplicatesAndTheirOwnDuplicatesOnlyThose) {
   }
 }
 
-TEST(DuplicateVisitor, ADuplicateSunDoesNotBecomeALamp) {
-  const auto sun = make<Light>(u"sun");
-  const auto node = make();
-  node->getAppearance()->setLighting(sun->attributes());
-  const auto copy =
-      duplicateOf(groupOf({node, sun}),
-                  V(V::kDuplicateHierarchy | V::kDuplicateRename | V::kDuplicateAppearance));
-  EXPECT_EQ(copy->getChild(0)->getAppearance()->getLighting(), sun->attributes());
-  EXPECT_EQ(copy->getChild(0)->getAppearance()->getNumLights(), 0);
+TEST(DuplicateVisitor, DuplicatesHaveTheDuplicateSunAndKeepItWithoutTheOriginal) {
+  Ref<Node> copy;
+  {
+    const auto sun = make<Light>(u"sun");
+    sun->attributes()->setName(u"sun");
+    sun->setProperty(Node::kEnvironment, true);
+    const auto before = make(), after = make();
+    for (const auto& node : {before, after}) node->getAppearance()->setLighting(sun->attributes());
+    copy = duplicateOf(groupOf({before, sun, after}),
+                       V(V::kDuplicateHierarchy | V::kDuplicateRename | V::kDuplicateAppearance));
+    EXPECT_EQ(before->getAppearance()->getLighting(), sun->attributes());
+  }
+  EXPECT_EQ(copy->getChild(1)->getWorldInfo(), Node::kEnvironment);
+  const auto sun = dynamic_cast<Light&>(*copy->getChild(1)).attributes();
+  EXPECT_EQ(sun->getName(), u"sun[0]");
+  for (const int lit : {0, 2}) {
+    EXPECT_EQ(copy->getChild(lit)->getAppearance()->getLighting(), sun);
+    EXPECT_EQ(copy->getChild(lit)->getAppearance()->getNumLights(), 0);
+  }
 }
 
 TEST(DuplicateVisitor, CopyNumbersComeFromTheVisitorOrTheModel) {

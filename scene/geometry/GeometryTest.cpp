@@ -46,6 +46,18 @@ TEST(ImageGeometry, KeepsItsSettingsInItsMaterial) {
   EXPECT_EQ(valueOf(material, u"imageColor"), "missing");
 }
 
+TEST(ImageGeometry, CopiesHaveTheirOwnPicture) {
+  const auto image = make<ImageGeometry>(), assigned = make<ImageGeometry>();
+  image->setImagePath(u"a.png");
+  const Ref<ImageGeometry> copy = new ImageGeometry(*image);
+  *assigned = *image;
+  for (const auto& other : {copy, assigned}) {
+    EXPECT_EQ(valueOf(other->getBaseMaterial(), u"src"), "a.png");
+    other->setImagePath(u"b.png");
+    EXPECT_EQ(valueOf(image->getBaseMaterial(), u"src"), "a.png");
+  }
+}
+
 TEST(ImageGeometry, TheSamePathAgainCountsUnlessTheFileIsKnownToBeUnchanged) {
   const krOS::TestFolder folder;
   krOS::writeFile(folder.path(u"there.png"), "x");

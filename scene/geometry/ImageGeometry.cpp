@@ -26,14 +26,23 @@ ImageGeometry::ImageGeometry(bool usesXYPlane, const IString& materialType) {
 
 ImageGeometry::ImageGeometry(const ImageGeometry& other)
     : Geometry(other), m_settings(other.m_settings) {
+  copyMaterial();
   setDirty(kDirtyImage);
 }
 
 ImageGeometry& ImageGeometry::operator=(const ImageGeometry& other) {
   if (this == &other) return *this;
+  const auto self = keepAlive(this);
   m_settings = other.m_settings;
   Geometry::operator=(other);
+  copyMaterial();
   return *this;
+}
+
+// It says which picture is shown, so each has its own.
+void ImageGeometry::copyMaterial() {
+  copyAppearance();
+  if (hasMaterial()) setMaterial(getBaseMaterial()->clone());
 }
 
 void ImageGeometry::createMaterial() {

@@ -13,7 +13,8 @@ namespace krScene {
 //   label->setMatrix(place);
 //
 // It makes its own material when it first needs one, and keeps path, blending, filters, wrapping
-// and colour in that. With that it is only drawn; traced pictures need a mesh with a texture.
+// and colour in that, so copies get one of their own. With that it is only drawn; traced pictures
+// need a mesh with a texture.
 class ImageGeometry : public Geometry {
  public:
   using IString = krString::IString;
@@ -95,6 +96,7 @@ class ImageGeometry : public Geometry {
   void change(T& field, T value) {
     if (std::exchange(field, value) != value) setDirty(kDirtyImage);
   }
+  void copyMaterial();
   void setMaterialText(IString& field, const char16_t* parameter, const IString& text);
   kr::Reference<krSupport::ParameterGroup> ensureMaterial();
 

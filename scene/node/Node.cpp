@@ -346,6 +346,13 @@ kr::Reference<Appearance> Node::getAppearance() const {
   return m_appearance;
 }
 
+void Node::copyAppearance() {
+  const kr::Reference<Appearance> shared = getAppearance();
+  shared->removeOwner(this);
+  m_appearance = new Appearance(*shared);
+  m_appearance->addOwner(this);
+}
+
 kr::Reference<krSupport::ParameterGroup> Node::getBaseMaterial() const {
   return m_appearance ? m_appearance->getMaterial() : nullptr;
 }

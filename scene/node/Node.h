@@ -327,6 +327,9 @@ class Node : public krSupport::Owner,
   // Sets or clears the flags from 0 to `last`, for classes that have flags of their own.
   void setFlagsUpTo(int last, bool on);
 
+  // For copies that must not share theirs.
+  void copyAppearance();
+
   // For destructors whose listeners need the whole object. It is sent only once.
   void sendDeletionSignal();
 

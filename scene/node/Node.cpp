@@ -261,8 +261,13 @@ void Node::onPropertyChange(int property, bool value) {
       return;
     case kCollapsed:
       return dirtyBoundingBox(true, false);
-    case kOverlay:  // what lies above the scene is moved there, and its colours are no light
+    case kOverlay:  // each world draws what it shows in its own way
+    case kUnderlay:
+    case kOffscreen:
+    case kCrossSection:
+    case kCrossSectionOutline:
     case kManipulator:
+    case kEnvironment:
     case kLocator:
     case kSceneWidget:
       return setDirty(kDirtyAppearance);

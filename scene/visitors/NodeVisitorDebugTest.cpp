@@ -49,9 +49,9 @@ Ref<Group> oneOfEachKind() {
 TEST(NodeVisitorDebug, PrintsABlockIndentedByDepth) {
   const auto leaf = make(u"leaf");
   const auto root = groupOf({leaf});
+  leaf->setProperty(Node::kUnderlay, true);
   clean(*root);
   leaf->setMatrix(shift(1.5));
-  leaf->setProperty(Node::kUnderlay, true);
   EXPECT_EQ(dumpOf(*leaf),
             "  Node [leaf : @], label=leaf, orig=@, vis=1, msh=N, mask=1, parents: 1 (@, ) "
             "Dirty: kDirtyMatrix, \n"

@@ -205,6 +205,15 @@ TEST_F(Frames, APartAboveATracedSceneHasItsShadowThere) {
     EXPECT_EQ(traced.at(x, y), drawn.at(x, y)) << x << ' ' << y;
 }
 
+TEST_F(Frames, APartThatBecomesOneOfTheSurroundingsIsDrawnWithThem) {
+  viewer.setDrawElements(NativeRenderer::kDrawScene);
+  EXPECT_EQ(frame().at(30, 30), kRed);
+  red->setProperty(Node::kEnvironment, true);
+  EXPECT_EQ(frame().at(30, 30), kBlack);
+  red->setProperty(Node::kEnvironment, false);
+  EXPECT_EQ(frame().at(30, 30), kRed);
+}
+
 TEST_F(Frames, OnlyWhatIsBrighterThanTheThresholdGlows) {
   viewer.SetTonemapParameters({});
   const Picture plain = frame();

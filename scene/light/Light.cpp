@@ -364,11 +364,21 @@ void Light::setDirty(int flag, bool on, bool propagate, Node* source) {
   const bool moved = on && propagate && flag == kDirtyMatrix &&
                      !std::exchange(m_settingMatrixFromAttributes, false);
   Locator::setDirty(flag, on, propagate, source);
+  if (on && flag == kDirtyMatrix) tellShadowsOfMove();
   if (moved) updateAttributesFromMatrix();
   if (on && flag == kDirtyIsVisible) updateVisibility();
 }
 
-void Light::parentTransformDirty() { updateAttributesFromMatrix(); }
+void Light::parentTransformDirty() {
+  tellShadowsOfMove();
+  updateAttributesFromMatrix();
+}
+
+// They may miss the signal: a light that the renderer has not visited since its last change, as in
+// a scene that isn't shown, sends none.
+void Light::tellShadowsOfMove() {
+  for (const auto& caster : m_casters) caster->setDirty(ShadowCaster::kDirtyLight, true);
+}
 
 // Visibility
 

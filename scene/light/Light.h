@@ -132,6 +132,7 @@ class Light : public Locator {
   void setPlace(const krLinear::AffineMatrix& world);
   void moveTo(const krLinear::AffineMatrix& world, const IString& name,
               const krLinear::Vector& given);
+  void tellShadowsOfMove();
   void updateVisibility();
   void tellLinkedNodes();
   void tellLinkedNodesOfHiding();

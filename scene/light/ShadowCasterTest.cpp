@@ -75,6 +75,23 @@ TEST_F(ShadowCasterTest, IsOffWhileItsLightIsHidden) {
   EXPECT_TRUE(caster->isEnabled());
 }
 
+TEST_F(ShadowCasterTest, FollowsALightThatMovesWhileNothingIsDrawn) {
+  const auto lamps = groupOf({light});
+  caster->setLight(u"light");
+  const std::function<void()> moves[] = {
+      [&] { lamps->setMatrix(shift(1)); },
+      [&] { light->setMatrix(shift(1)); },
+      [&] { light->setLightDirection(krLinear::Normal::xAxis); },
+      [&] { light->setAttributes(make<Light>()->attributes()); },
+  };
+  for (const auto& move : moves) {
+    for (const Ref<Node>& node : {Ref<Node>(lamps), Ref<Node>(light)}) node->setAllDirty(true);
+    caster->setAllDirty(false);
+    move();
+    EXPECT_TRUE(caster->isDirty(ShadowCaster::kDirtyLight)) << &move - moves;
+  }
+}
+
 TEST_F(ShadowCasterTest, LeavesItsOldLightOnceTheNewOneIsFound) {
   caster->setLight(u"light");
   EXPECT_FALSE(caster->setLight(u"later"));

@@ -109,6 +109,7 @@ void BrixtelProxy::copyState(const kr::Reference<BrixtelProxy>& other) {
   to.set_reflectIBLSaturation(from.get_reflectIBLSaturation());
   to.set_linked_texture_reflectLatlong(from.get_linked_texture_reflectLatlong());
   to.set_global_ibl_matrix(from.get_global_ibl_matrix());
+  setUseBackgroundGeometry(from.get_use_background_geometry());
   setDirty(kDirtyClearColor, true);
   setDirty(kDirtyEnvironment, true);
   enable(other->isEnabled());

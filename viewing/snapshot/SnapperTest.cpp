@@ -132,7 +132,7 @@ TEST_F(Snapshots, ShowAsMuchOfTheirBackgroundTracedAsDrawn) {
 }
 
 // With a dome in the scene, glass shows the picture of the surroundings where the dome is open.
-TEST_F(Snapshots, ShowThroughGlassWhatTheWindowDoes) {
+TEST_F(Snapshots, AndNewViewportsShowThroughGlassWhatTheWindowDoes) {
   const Ref<krScene::Node> pane = square(u"0 0 0", 8, 2, 6, 0, u"TPF");
   pane->getBaseMaterial()->createParameter(u"transparencyColor", krSupport::Parameter::kDouble3,
                                            u"0.5 0.5 0.5");
@@ -149,6 +149,10 @@ TEST_F(Snapshots, ShowThroughGlassWhatTheWindowDoes) {
   EXPECT_NEAR(frame().at(110, 60).red, 64, 2);
   ASSERT_TRUE(snap(160, 120));
   EXPECT_NEAR(copied(160, 120).at(110, 60).red, 64, 2);
+  viewer.setNumActiveViewports(2);
+  pane->setVisibilityMask(2);
+  for (int i = 0; i < 3; ++i) frame();
+  EXPECT_NEAR(frame().at(140, 60).red, 64, 2);
 }
 
 // A green pane before a red one, each over some of the page.

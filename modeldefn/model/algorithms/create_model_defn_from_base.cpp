@@ -6,6 +6,7 @@
 #include "modeldefn/model/algorithms/create_model_defn_from_base.h"
 
 #include <cmath>
+#include <deque>
 #include <set>
 
 #include "krOS/AppOutput.h"
@@ -105,6 +106,25 @@ kr::Reference<presentation_layer_assignment> createLayer(const scene_graph_layer
 
 void copyName(const label* name, representation_item& item) {
   if (name) item.setName(const_cast<label*>(name));
+}
+
+// Of a shell whose levels are loaded. Face i is mesh i of each.
+template <class IsWanted>
+kr::Reference<geometric_mesh> facesOf(const geometric_mesh& shell, IsWanted isWanted) {
+  kr::Reference<geometric_mesh> part;
+  for (int level = 0; level < shell.getNumMeshDetails(); ++level) {
+    mesh_detail& whole = *shell.getMeshDetail(level);
+    const kr::Reference meshes = new mesh_data;
+    for (int i = 0; i < whole.getNumMeshes(); ++i)
+      if (isWanted(i)) meshes->appendMesh(whole.getMeshData()->getMesh(i));
+    const kr::Reference detail = new mesh_detail(
+        meshes, const_cast<tessellation_settings*>(whole.getTessellationSettings()));
+    if (part)
+      part->addMeshDetail(detail);
+    else
+      part = new geometric_mesh(detail);
+  }
+  return part;
 }
 
 }  // namespace
@@ -305,8 +325,38 @@ void create_model_defn_from_base::visitShell(scene_shell* node) {
     const Item item = create_item_from_fit(*node);
     if (auto* const shell = dynamic_cast<hierarchical_shell*>(item.get()))
       m_shells.push_back(shell);
-    return item;
+    auto* const meshes = dynamic_cast<hierarchical_geometric_mesh*>(item.get());
+    return meshes && node->numFaceStyles(true) > 0 ? divideByStyle(meshes, *node) : item;
   });
+}
+
+// A mesh has one style, so the faces of each style make an item of their own.
+create_model_defn_from_base::Item create_model_defn_from_base::divideByStyle(
+    const kr::Reference<hierarchical_geometric_mesh>& item, const scene_shell& shell) {
+  const geometric_mesh& whole = *item->getMesh();
+  const auto styleOf = [&](int i) { return m_survey->firstLike(shell.getFaceStyle(i, true)); };
+  std::vector<const surface_side_style*> styles;
+  std::deque<temporary_load> loads;
+  for (int level = 0; level < whole.getNumMeshDetails(); ++level) {
+    if (loads.emplace_back(*whole.getMeshDetail(level)).failed()) return item;
+    for (int i = 0; i < whole.getMeshDetail(level)->getNumMeshes(); ++i)
+      if (std::ranges::find(styles, styleOf(i)) == styles.end()) styles.push_back(styleOf(i));
+  }
+  const kr::Reference group = new hierarchical_group;
+  for (const surface_side_style* const style : styles) {
+    const kr::Reference part =
+        new hierarchical_geometric_mesh(facesOf(whole, [&](int i) { return styleOf(i) == style; }));
+    group->appendItem(part);
+    const scene_node* looks = &shell;
+    if (style) {
+      scene_null& painted = m_paintedFaces.emplace_back();
+      painted.setSurfaceStyle(true, style);
+      painted.setSurfaceStyle(false, shell.getSurfaceStyle(false));
+      looks = &painted;
+    }
+    present(part.get(), -1, false, {looks, kAllStyles & ~m_covered});
+  }
+  return group;
 }
 
 void create_model_defn_from_base::visitMesh(scene_mesh* node) {

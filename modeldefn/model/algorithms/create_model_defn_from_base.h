@@ -1,5 +1,6 @@
 #pragma once
 
+#include <list>
 #include <optional>
 #include <span>
 #include <vector>
@@ -7,12 +8,14 @@
 #include "modelbase/model/model.h"
 #include "modelbase/product/shape_representation.h"
 #include "modelbase/scene/scene_graph_traversal.h"
+#include "modelbase/scene/scene_leaves.h"
 #include "modeldefn/hierarchy/hierarchical_group.h"
 #include "modeldefn/model/algorithms/scene_survey.h"
 #include "modeldefn/presentation/model_definition.h"
 
 namespace krModelDefn {
 
+class hierarchical_geometric_mesh;
 class hierarchical_shell;
 class product_origin;
 class representation_map;
@@ -30,6 +33,9 @@ class representation_map;
 // Rules that override looks become part of the styles; in a model that shows external ones they go
 // along as rules. Switches come back with all their choices, but parts in disabled ones are plain
 // hidden parts.
+//
+// A file that was saved without its fits gives polylines and meshes: for a shell with painted faces
+// a group with a mesh for each of their styles. A style of a whole then covers these, too.
 //
 // What lies outside all parts is left out. So is what a graph can't tell, as its nodes have what
 // comes out of all levels: that something is hidden by itself in a hidden instance or group, or
@@ -135,6 +141,8 @@ class create_model_defn_from_base : public scene_graph_traversal {
 
   template <class Create>
   void visitLeaf(scene_node* node, Create create);
+  Item divideByStyle(const kr::Reference<hierarchical_geometric_mesh>& item,
+                     const scene_shell& shell);
   void visitExternalShape(scene_node* node, external_shape* original);
   scene_survey::Place placeOf(const scene_node* node) const { return {node, m_covered}; }
   bool addPainted(const scene_node* node);
@@ -174,6 +182,7 @@ class create_model_defn_from_base : public scene_graph_traversal {
       m_items;  // null for what is still open
   kr::unordered_map<const void*, geometric_shape_representation*> m_parts;
   std::vector<hierarchical_shell*> m_shells;
+  std::list<scene_null> m_paintedFaces;  // with the looks of single faces
   kr::unordered_map<const external_shape*, external_shape*> m_externalShapes;  // copies in items
   kr::unordered_map<const geometric_shape_representation*, kr::Reference<representation_map>>
       m_sources;  // of the instances of each shape

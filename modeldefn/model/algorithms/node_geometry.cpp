@@ -2,10 +2,13 @@
 
 #include "krOS/AppOutput.h"
 #include "modelbase/fit/entity_spline_fit.h"
+#include "modelbase/lod/mesh_data.h"
 #include "modelbase/lod/mesh_levels.h"
 #include "modelbase/model/persistent_entity.h"
+#include "modelbase/model/tovra_mesh.h"
 #include "modelbase/scene/scene_leaves.h"
 #include "modeldefn/curves/b_spline_curve.h"
+#include "modeldefn/curves/polyline.h"
 #include "modeldefn/hierarchy/hierarchical_geometry.h"
 #include "modeldefn/hierarchy/hierarchical_group.h"
 #include "modeldefn/surfaces/b_spline_surface.h"
@@ -27,13 +30,24 @@ hierarchical_shell* newShell(const entity_spline_fit& fit, const scene_node& nod
   return leaf;
 }
 
+// Of the strip of lines that was drawn for a curve.
+kr::Reference<hierarchical_item> newPolyline(mesh_detail& level) {
+  const temporary_load load(level);
+  const mesh_data* const data = level.getMeshData();
+  if (!data || data->getNumVertices() < 2) return new hierarchical_group;
+  const krGeom::CompactMesh& strip = *data->getMesh(0)->getMesh();
+  kr::vector<krLinear::Point> points;
+  for (int i = 0; i < strip.getNumVertices(); ++i) points.append(strip.getVertices()[i].asPoint());
+  return new hierarchical_curve(kr::Reference(new polyline(points, 3)));
+}
+
 }  // namespace
 
 // The item is chosen by what the record holds: the surface node of a single face has a shell.
 kr::Reference<hierarchical_item> create_item_from_fit(scene_node& node) {
   entity_spline_fit* const fit =
       node.getEntity() ? node.getEntity()->getEntitySplineFit() : nullptr;
-  if (!fit || fit->getNumFaces() == 0) return new hierarchical_group;
+  if (!fit || fit->getNumFaces() == 0) return create_item_from_meshes(node);
   const temporary_load load(*fit);
   if (load.failed()) {
     krOS::AppOutput::getInstance().error("Error: The geometry of \"%s\" could not be loaded.\n",
@@ -51,10 +65,12 @@ kr::Reference<hierarchical_item> create_item_from_fit(scene_node& node) {
   return nullptr;
 }
 
-kr::Reference<hierarchical_item> create_item_from_meshes(scene_mesh& node) {
+kr::Reference<hierarchical_item> create_item_from_meshes(scene_node& node) {
   entity_lod* const record = node.getEntity() ? node.getEntity()->getEntityLOD() : nullptr;
   mesh_levels* const levels = record ? record->getMeshLevels() : nullptr;
   if (!levels || levels->getNumDetails() == 0) return new hierarchical_group;
+  if (typeid(node) == typeid(scene_curve))
+    return newPolyline(*levels->getDetail(levels->getNumDetails() - 1));
   const kr::Reference mesh = new geometric_mesh(levels->getDetail(0));
   for (int i = 1; i < levels->getNumDetails(); ++i) mesh->addMeshDetail(levels->getDetail(i));
   return new hierarchical_geometric_mesh(mesh);

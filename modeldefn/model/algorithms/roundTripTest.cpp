@@ -42,6 +42,10 @@ kr::Reference<model> savedAndRead(model& saved) {
   return save(saved, folder.path(u"m.tpf")) ? readModel(folder.path(u"m.tpf")) : nullptr;
 }
 
+tessellation_settings* levelOf(model& m) {
+  return m.tessellationSettings.createTessellationSettings(new label("level"));
+}
+
 tolerance_table& tableOf(const representation& shape) {
   return *dynamic_cast<geometric_representation_context&>(*shape.getContextOfItems())
               .getToleranceTable();
@@ -633,6 +637,28 @@ TEST(DefinitionRoundTrip, EachSideKeepsTheWayInWhichAPictureLiesOnIt) {
   }
 }
 
+// Who gets such a file has no exact shapes.
+TEST(DefinitionRoundTrip, AFileWithMeshesOnlyCanBeEdited) {
+  TestDefinition d;
+  const face_list faces = SolidMaker().box();
+  const kr::Reference box = new hierarchical_brep(new closed_shell(faces), true);
+  d.product({box, new polyline({0, 0, 0}, {3, 4, 0}, 3)});
+  d.style(box.get(), painted(0.25));
+  for (const int i : {1, 4}) d.style(faces[i].get(), painted(0.5));
+  d.owner->splineFit.required();
+  ASSERT_TRUE(d.owner->lod.createLevel(levelOf(*d.owner)));
+  d.owner->splineFit.clear();
+  const kr::Reference<model> again = savedAndRead(*definitionOf(*savedAndRead(*d.owner)));
+  std::map<double, int> triangles;  // of each colour
+  for (scene_mesh* const node : nodesOf<scene_mesh>(*again))
+    triangles[redOf(node->getSurfaceStyle(true))] +=
+        node->getEntityLOD()->getMeshLevels()->getDetail(0)->getNumTriangles();
+  EXPECT_EQ(triangles, (std::map<double, int>{{0.25, 8}, {0.5, 4}}));
+  const auto curves = nodesOf<scene_curve>(*again);
+  ASSERT_EQ(curves.size(), 1u);
+  EXPECT_EQ(curves[0]->getBoundingBox().max, Point(3, 4, 0));
+}
+
 // Saving renames the pictures. Those of faces have styles of their own.
 TEST(DefinitionRoundTrip, SavedElsewhereItLeavesItsSourceThePictures) {
   std::optional<krOS::TestFolder> home(std::in_place);
@@ -847,10 +873,6 @@ struct EditedShapes {
   geometric_shape_representation* const part = d.product();
   std::vector<Shape> shapes;
 };
-
-tessellation_settings* levelOf(model& m) {
-  return m.tessellationSettings.createTessellationSettings(new label("level"));
-}
 
 // A host that answers each change by bringing the model up to date.
 struct Watcher {

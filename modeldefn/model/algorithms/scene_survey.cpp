@@ -348,7 +348,6 @@ scene_survey::Content scene_survey::faceStylesOf(const scene_node& shape) const 
   return styles;
 }
 
-// Equal styles count as one, since a file may have one for each instance.
 const surface_side_style* scene_survey::firstLike(const surface_side_style* style) const {
   if (!style) return nullptr;
   const surface_side_style*& known = m_styles[style];

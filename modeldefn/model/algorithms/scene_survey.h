@@ -59,6 +59,8 @@ class scene_survey {
   bool lookAlike(const scene_node* a, const scene_node* b) const {
     return kindsAlike(a, b) == kAllStyles;
   }
+  // Equal styles count as one, since a file may have one for each instance. Null for null.
+  const surface_side_style* firstLike(const surface_side_style* style) const;
 
  private:
   using Content = std::vector<const void*>;
@@ -107,7 +109,6 @@ class scene_survey {
   Content looksOf(const node_looks& shape) const;
   unsigned kindsAlike(const scene_node* a, const scene_node* b) const;
   Content faceStylesOf(const scene_node& shape) const;
-  const surface_side_style* firstLike(const surface_side_style* style) const;
   void findHidden(const scene_graph* graph);
   template <class Visit>
   void forEachPlace(const scene_node* root, Visit visit) const;

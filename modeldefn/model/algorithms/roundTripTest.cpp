@@ -22,6 +22,7 @@
 #include "modeldefn/model/TestDefinition.h"
 #include "modeldefn/model/algorithms/create_model_defn_from_base.h"
 #include "modeldefn/surfaces/TestSurfaces.h"
+#include "modeldefn/surfaces/curve_bounded_surface.h"
 #include "modeldefn/surfaces/rectangular_trimmed_surface.h"
 #include "modeldefn/surfaces/ruled_surface.h"
 #include "tessellation/stitch/TestFaces.h"
@@ -1412,6 +1413,25 @@ TEST(SplineFitUpdate, AFitFacesTheWayOfItsSurface) {
     double point[3], normal[3];
     fit->getSurface()->evalNormal(0.5, 0.5, point, normal);
     EXPECT_EQ((normal[2] > 0) == fit->getOrientation(), basis->getOrientation()) << turns;
+  }
+}
+
+TEST(SplineFitUpdate, ATrimmedSurfaceCanBeTurnedOver) {
+  for (const bool ownWay : {false, true}) {
+    const kr::Reference<curve> rim = new circle(uprightAt(0, 0, 0), 1);
+    const kr::Reference disc = new curve_bounded_surface(
+        kr::Reference(new plane(uprightAt(0, 0, 0))),
+        {new outer_boundary_curve({new composite_curve_segment(rim, true, Continuous)}, false)});
+    disc->setOrientation(ownWay);
+    const kr::Reference leaf = new hierarchical_surface(disc, true);
+    TestDefinition d;
+    d.product({leaf});
+    for (const bool leafsWay : {true, false}) {
+      leaf->setOrientation(leafsWay);
+      d.owner->splineFit.required();
+      const persistent_entity& record = *d.owner->persistent.getPersistent(leaf.get());
+      EXPECT_EQ(record.getEntitySplineFit()->getOrientation(), ownWay == leafsWay);
+    }
   }
 }
 

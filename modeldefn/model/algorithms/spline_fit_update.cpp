@@ -123,7 +123,7 @@ void spline_fit_update::visitCurve(entity* visited, curve& shown) {
 }
 
 void spline_fit_update::visitSurface(entity* visited, surface& shown, bool reversed) {
-  if (dynamic_cast<curve_bounded_surface*>(&shown)) return visitBrep(visited, &shown);
+  if (dynamic_cast<curve_bounded_surface*>(&shown)) return visitBrep(visited, &shown, reversed);
   if (dynamic_cast<surface_replica*>(&shown)) return;
   if (!shown.isBounded()) return warnUnbounded("surface", *visited);
   if (currentRecord(visited, &shown)) return;
@@ -135,7 +135,8 @@ void spline_fit_update::visitSurface(entity* visited, surface& shown, bool rever
     fitSurface(record, shown, reversed);
 }
 
-void spline_fit_update::visitBrep(entity* visited, const representation_item* faces) {
+void spline_fit_update::visitBrep(entity* visited, const representation_item* faces,
+                                  bool reversed) {
   if (currentRecord(visited, faces)) return;
   const double tolerance = getFitTolerance(faces);
   if (const auto* const finished = dynamic_cast<const hierarchical_shell*>(faces)) {
@@ -145,8 +146,10 @@ void spline_fit_update::visitBrep(entity* visited, const representation_item* fa
   }
   const auto* const leaf = dynamic_cast<hierarchical_brep*>(visited);
   const bool outer = leaf ? leaf->getClosedOuter() : brep.isClosedShellOuter();
+  const auto* const bounded = dynamic_cast<const curve_bounded_surface*>(faces);
+  const bool orientation = (!bounded || bounded->getOrientation()) != reversed;
   if (const auto fitter = create_fitter_for_faces(faces, *createToleranceTable(faces), outer))
-    fitBrep(*m_model->splineFit.createEntitySplineFit(visited), *fitter, tolerance);
+    fitBrep(*m_model->splineFit.createEntitySplineFit(visited), *fitter, tolerance, orientation);
 }
 
 double spline_fit_update::getFitTolerance(const representation_item* item) const {
@@ -241,7 +244,8 @@ void spline_fit_update::fitTrimSurfaces(entity_spline_fit& record, const kanvas_
   output(0)(3, "Fit Vindo surface.\n");
 }
 
-void spline_fit_update::fitBrep(entity_spline_fit& record, brep_fitter& fitter, double tolerance) {
+void spline_fit_update::fitBrep(entity_spline_fit& record, brep_fitter& fitter, double tolerance,
+                                bool orientation) {
   krOS::StopWatch watch;
   watch.start();
   if (!fitter.fitShell() && !fitter.getShell()) return warnIfUnfitted(record);
@@ -252,7 +256,7 @@ void spline_fit_update::fitBrep(entity_spline_fit& record, brep_fitter& fitter, 
 
   kr::vector<int> faceMapping;
   fitter.getFaceMapping(faceMapping);
-  record.update(tolerance, fitter.getShell(), faceMapping, fitter.getShellFitValid(), true);
+  record.update(tolerance, fitter.getShell(), faceMapping, fitter.getShellFitValid(), orientation);
   warnIfUnfitted(record);
   maybeUnloadData(record);
 }

@@ -30,12 +30,12 @@ class spline_fit_update : public traversal {
   void visitExternalShape(entity* visited);
   void visitCurve(entity* visited, curve& shown);
   void visitSurface(entity* visited, surface& shown, bool reversed);
-  void visitBrep(entity* visited, const representation_item* faces);
+  void visitBrep(entity* visited, const representation_item* faces, bool reversed = false);
 
   void fitCurve(entity_spline_fit& record, curve& fitted);
   void fitSurface(entity_spline_fit& record, surface& fitted, bool reversed);
   void fitTrimSurfaces(entity_spline_fit& record, const kanvas_surface& trimmed, bool reversed);
-  void fitBrep(entity_spline_fit& record, brep_fitter& fitter, double tolerance);
+  void fitBrep(entity_spline_fit& record, brep_fitter& fitter, double tolerance, bool orientation);
 
   // The representation's table with this run's options and the item's own fit tolerance.
   kr::Reference<tolerance_table> createToleranceTable(const representation_item* item) const;

@@ -28,7 +28,8 @@ class model_lod : public model_aspect {
 
   // Tessellates the stitched shells and the fits of all curves, surfaces and shells of the scene
   // graph, visible or not, that have no detail with these settings; after a change of the settings
-  // all of them. Loaded external models do the same with their settings of that name, which become
+  // all of them. Those in a disabled choice of a switch get theirs by the next call after it is
+  // enabled. Loaded external models do the same with their settings of that name, which become
   // equal to these. False without settings or graph, and when a fit of this model fails.
   bool createLevel(tessellation_settings* settings);
 

@@ -44,7 +44,8 @@ kr::Reference<light> scene_light::get() const { return m_light; }
 
 void scene_light::set(const kr::Reference<light>& source) {
   m_light = source;
-  if (source && source->getName()) setName(new label(source->getName()->asIString()));
+  const label* const name = source ? source->getName() : nullptr;
+  if (name && (!getName() || !name->asIString().isEmpty())) setName(new label(name->asIString()));
 }
 
 bool scene_light::dump(dump_file& file, int level) const {

@@ -59,8 +59,8 @@ class scene_node {
   void getTypeName(krString::CString& name) const;
   krString::CString getTypeName() const;
 
-  // In the space of the node's parent. It takes in what is hidden or disabled, too, and is
-  // unbounded when there is nothing.
+  // In the space of the node's parent. It takes in what is hidden or disabled, too, but no mirror
+  // images of symmetric layers, and is unbounded when there is nothing.
   bounding_box& getBoundingBox() { return m_box; }
   const bounding_box& getBoundingBox() const { return m_box; }
 

@@ -84,7 +84,7 @@ class replica : public Kind {
     if (forgetDerived()) this->resendMessage(change);
   }
 
-  part<Kind, forwarding::none> m_parent;
+  part<Kind, forwarding::appearance> m_parent;
   part<transformation_operator, forwarding::none> m_transformation;
 };
 

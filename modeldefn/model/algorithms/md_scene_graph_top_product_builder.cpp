@@ -362,6 +362,7 @@ scene_node* top_product_builder::makeNode(entity* shown, node_kind kind, Childre
     case node_kind::kCurve:
       return m_nodes.newCurve(shown);
     case node_kind::kMesh:
+      copyTexture(shown);
       return makeMesh(shown);
     case node_kind::kSurface:
       copyTexture(shown);

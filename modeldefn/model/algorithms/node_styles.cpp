@@ -50,10 +50,11 @@ kr::Reference<surface_side_style> node_styles::sideStyle(const scene_node& node,
   if (!shader->getFirstShader()->getRGB(red, green, blue)) red = green = blue = kGrey;
   const kr::Reference fill =
       new fill_area_style(new fill_area_style_colour(new colour_rgb(red, green, blue)));
-  const kr::Reference style = new surface_side_style(fill);
+  const kr::Reference<layered_shader> own = m_target.getOwnShader(shader);
+  const kr::Reference style = given ? given->copyWith(own) : new surface_side_style(own);
+  style->setFillAreaStyle(fill);
   if (given && given->getTextureMapping())
     style->setTextureMapping(getNewSharedMapping(*given->getTextureMapping()));
-  style->setLayeredShader(m_target.getOwnShader(shader));
   return style;
 }
 

@@ -15,6 +15,7 @@
 #include "modelbase/style/substitution.h"
 #include "modelbase/texture/file_channels.h"
 #include "modeldefn/brepfit/TestSolids.h"
+#include "modeldefn/curves/curve_replica.h"
 #include "modeldefn/curves/offset_curve.h"
 #include "modeldefn/curves/polyline.h"
 #include "modeldefn/hierarchy/hierarchy_compactor.h"
@@ -636,6 +637,37 @@ TEST(DefinitionRoundTrip, EachSideKeepsTheWayInWhichAPictureLiesOnIt) {
     const surface_side_style& side = *nodesOf<scene_mesh>(*made).at(0)->getSurfaceStyle(front);
     EXPECT_EQ(side.getTextureMapping()->getTransform(), shift(front));
   }
+}
+
+TEST(DefinitionRoundTrip, WhatARulePaintsKeepsItsLines) {
+  TestScene scene;
+  model_style& rules = scene.owner->style;
+  scene_mesh* const square = scene.square(2);
+  scene.setRoot(scene.part(1, square));
+  const kr::Reference side = redStyle(0.5);
+  const kr::Reference rim = new curve_style;
+  side->setBoundaryStyle(rim);
+  square->setSurfaceStyle(true, side.get());
+  rules.createSurfaceMaterial(new label("wood"));
+  rules.addSubstitution(new surface_material_substitute_all(u"wood"));
+  const kr::Reference<model> made = definitionOf(*scene.owner);
+  ASSERT_TRUE(made->sceneGraph.required(false));
+  const surface_side_style& style = *nodesOf<scene_mesh>(*made).at(0)->getSurfaceStyle(true);
+  EXPECT_EQ(*style.getLayeredShader()->getFirstShader()->getName(), "wood");
+  EXPECT_EQ(style.getBoundaryStyle(), rim.get());
+}
+
+TEST(DefinitionRoundTrip, AMeshKeepsItsBakedPicture) {
+  TestScene scene;
+  scene_mesh* const square = scene.square(2);
+  scene.setRoot(scene.part(1, square));
+  const kr::Reference picture = new bitmap_texture;
+  picture->setBitmapData(new bitmap_texture_data);
+  square->getEntity()->createEntityTexture()->setBitmapTexture(picture);
+  const kr::Reference<model> made = definitionOf(*scene.owner);
+  ASSERT_TRUE(made->sceneGraph.required(false));
+  const auto* const record = nodesOf<scene_mesh>(*made).at(0)->getEntity()->getEntityTexture();
+  EXPECT_TRUE(record && record->getBitmaptextures());
 }
 
 // Who gets such a file has no exact shapes.
@@ -1508,6 +1540,26 @@ TEST(TopProductBuilder, LightsAndTexturesReachTheirNodes) {
   d.presentation->getTextureSet()->removeItem(0);
   d.owner->sceneGraph.required(false);
   EXPECT_EQ(record->getBitmaptextures(), nullptr);
+}
+
+TEST(TopProductBuilder, AReplicaShowsTheNewNameOfItsParent) {
+  TestDefinition d;
+  const kr::Reference ring = new circle(slantedPlacement(), 1);
+  d.product({new curve_replica(ring, new affine_transformation_operator_3d(shift(1)))});
+  d.owner->sceneGraph.required(false);
+  ring->setName(new label("ring"));
+  d.owner->sceneGraph.required(false);
+  const label* const name = nodesOf<scene_curve>(*d.owner).at(0)->getName();
+  EXPECT_TRUE(name && *name == "ring");
+}
+
+TEST(TopProductBuilder, AnUnnamedLightHasTheNameOfItsItem) {
+  TestDefinition d;
+  const kr::Reference item = new hierarchical_light(new ambient_light);
+  item->setName(new label("lamp"));
+  d.product({item});
+  d.owner->sceneGraph.required(false);
+  EXPECT_TRUE(*nodesOf<scene_light>(*d.owner).at(0)->getName() == "lamp");
 }
 
 TEST(TopProductBuilder, TheFilterKeepsChoicesAndCategoriesInStep) {

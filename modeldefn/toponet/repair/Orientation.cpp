@@ -285,11 +285,12 @@ bool looksInwards(const Sheet& sheet, Faces& all) {
   if (!isCard && isClosed(sheet))
     if (const auto isInside = isCavity(sheet, all)) return (volumeSign(sheet) < 0) != *isInside;
   constexpr size_t kMoreRays = 4;  // while none has told
-  int votes = 0, senses = 0;
+  double votes = 0;  // by area, as the flanges of a duct see each other and outnumber its wall
+  int senses = 0;
   for (size_t i = 0; i < sheet.size() + (votes ? 0 : kMoreRays); i += stepOver(sheet)) {
     const Target& target = *sheet[i % sheet.size()];
     if (const auto ends = all.endsOfRays(target, int(i / sheet.size()), 0))
-      votes += target.sense * (ends->behind - ends->ahead);
+      votes += nqi::faceArea(target.kernelFace()) * target.sense * (ends->behind - ends->ahead);
   }
   for (const Target* target : sheet) senses += target->sense;
   return (votes ? votes : senses) < 0;

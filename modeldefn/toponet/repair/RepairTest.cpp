@@ -209,6 +209,18 @@ TEST(Orientation, HoldsForOpenShapesCardsAndHolesThatAreWoundLikeTheirOutline) {
     EXPECT_EQ(countFacesTowardsOrigin(bowl), 0);
     reverseFace(bowl, bowl.firstFace());
   }
+  Topology duct;  // with flanges at both ends, which look at each other
+  const std::vector<Vertex> profile =
+      addVertices(duct, {{1.3, 0, -1}, {1, 0, -1}, {1, 0, 1}, {1.3, 0, 1}});
+  kr::set<Entity> lines;
+  for (int i : {0, 1, 2}) lines.insert(addLine(duct, profile[i], profile[i + 1]));
+  Expansion outline(lines);
+  revolve(duct, outline, {Point::origin, Normal::zAxis}, 2 * kPi, tolerances());
+  for (int i = 0; i < 2; ++i) {
+    orientOutwards(duct);
+    EXPECT_EQ(countFacesTowardsOrigin(duct), 2);
+    reverseEverySecondFace(duct);
+  }
   Topology card;
   const std::vector<Vertex> corners =
       addVertices(card, {{0.1, 0.2, 0.3}, {4, 0, 1}, {4.2, 4, 1.7}, {0, 4, 1}});

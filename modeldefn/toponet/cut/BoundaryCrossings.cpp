@@ -157,6 +157,8 @@ double crossingTolerance(Face face, const Tolerances& tolerances) {
   constexpr double kFinestShare = 1e-7;   // of the face; the kernel's curves are hardly better
   constexpr double kGapMargin = 3;        // samples miss the widest place
   constexpr double kLargestShare = 0.01;  // of the face; edges farther off don't belong to it
+  // Of the coordinates. Sections are made 3,000 times as exact, which doubles still can tell.
+  constexpr double kRounding = 2e-11;
   krLinear::Range3d box;
   double gap = 0;
   for (Coedge coedge : coedgesOf(face)) {
@@ -169,8 +171,10 @@ double crossingTolerance(Face face, const Tolerances& tolerances) {
   }
   const double usual = nqv::usualTolerance(), small = 1000 * usual;
   const double size = box.isUnbounded() ? small : distance(box.min, box.max);
+  const double fromOrigin = box.isUnbounded() ? 0 : distance(box.mid(), Point());
   return std::max({std::min(usual, tolerances.g0Tol()) * std::min(size / small, 1.0),
-                   kFinestShare * size, std::min(kGapMargin * gap, kLargestShare * size)});
+                   kFinestShare * size, std::min(kGapMargin * gap, kLargestShare * size),
+                   kRounding * fromOrigin});
 }
 
 void intersectSplineWithFaceBoundaries(Face face, const nq_spline* spline, Crossings& points) {

@@ -420,6 +420,26 @@ TEST(IntersectSurface, CutsThinPartsInTheUnitOfTheKernelsTolerance) {
   }
 }
 
+// In metres, 5,000 km from the origin.
+TEST(IntersectSurface, CutsBuildingsAtNationalCoordinates) {
+  const msf::ScopedValue tolerance(NQ_tol_dist, 0.001 * NQ_tol_dist);
+  const Point site(3.4e6, 4.1e6, 250);
+  const struct {
+    const char* name;
+    kr::Reference<Topology> topology;
+    int numSides;
+  } cases[] = {
+      {"house", built(Box(nullptr, tolerances(), site, Normal::xAxis, Normal::yAxis, 9, 12, 6)), 4},
+      {"tower", built(ClosedCylinder(tolerances(), true, {0, 0, 1}, site, 4, 30)), 1},
+  };
+  for (const auto& [name, t, numSides] : cases) {
+    const int numFaces = t->numFaces();
+    IntersectSurface(*t, tolerances()).intersect({site + Vector(1, 2, 3), Normal(0.1, 0, 1)});
+    EXPECT_EQ(t->numFaces(), numFaces + numSides) << name;
+    EXPECT_TRUE(fitsTogether(*t, 1e-6)) << name;
+  }
+}
+
 TEST(IntersectSurface, CutsAPipeWhoseSeamIsSlightlyOpen) {
   Topology t;
   const Edge rim = addCircle(t, {}, 8);

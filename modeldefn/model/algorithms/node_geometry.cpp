@@ -30,12 +30,18 @@ hierarchical_shell* newShell(const entity_spline_fit& fit, const scene_node& nod
   return leaf;
 }
 
+kr::Reference<hierarchical_item> failedToLoad(const scene_node& node) {
+  krOS::AppOutput::getInstance().error("Error: The geometry of \"%s\" could not be loaded.\n",
+                                       node.getName() ? node.getName()->asMultibyte() : "");
+  return nullptr;
+}
+
 // Of the strip of lines that was drawn for a curve.
-kr::Reference<hierarchical_item> newPolyline(mesh_detail& level) {
+kr::Reference<hierarchical_item> newPolyline(const scene_node& node, mesh_detail& level) {
   const temporary_load load(level);
-  const mesh_data* const data = level.getMeshData();
-  if (!data || data->getNumVertices() < 2) return new hierarchical_group;
-  const krGeom::CompactMesh& strip = *data->getMesh(0)->getMesh();
+  if (load.failed()) return failedToLoad(node);
+  if (level.getNumVertices() < 2) return new hierarchical_group;
+  const krGeom::CompactMesh& strip = *level.getMeshData()->getMesh(0)->getMesh();
   kr::vector<krLinear::Point> points;
   for (int i = 0; i < strip.getNumVertices(); ++i) points.append(strip.getVertices()[i].asPoint());
   return new hierarchical_curve(kr::Reference(new polyline(points, 3)));
@@ -49,11 +55,7 @@ kr::Reference<hierarchical_item> create_item_from_fit(scene_node& node) {
       node.getEntity() ? node.getEntity()->getEntitySplineFit() : nullptr;
   if (!fit || fit->getNumFaces() == 0) return create_item_from_meshes(node);
   const temporary_load load(*fit);
-  if (load.failed()) {
-    krOS::AppOutput::getInstance().error("Error: The geometry of \"%s\" could not be loaded.\n",
-                                         node.getName() ? node.getName()->asMultibyte() : "");
-    return nullptr;
-  }
+  if (load.failed()) return failedToLoad(node);
   if (fit->getShell()) return newShell(*fit, node);
   if (fit->getSurface())
     return new hierarchical_surface(
@@ -70,7 +72,7 @@ kr::Reference<hierarchical_item> create_item_from_meshes(scene_node& node) {
   mesh_levels* const levels = record ? record->getMeshLevels() : nullptr;
   if (!levels || levels->getNumDetails() == 0) return new hierarchical_group;
   if (typeid(node) == typeid(scene_curve))
-    return newPolyline(*levels->getDetail(levels->getNumDetails() - 1));
+    return newPolyline(node, *levels->getDetail(levels->getNumDetails() - 1));
   const kr::Reference mesh = new geometric_mesh(levels->getDetail(0));
   for (int i = 1; i < levels->getNumDetails(); ++i) mesh->addMeshDetail(levels->getDetail(i));
   return new hierarchical_geometric_mesh(mesh);

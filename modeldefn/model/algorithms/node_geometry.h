@@ -14,7 +14,8 @@ class scene_node;
 // saved without its fits, and then the item is made from the meshes.
 kr::Reference<hierarchical_item> create_item_from_fit(scene_node& node);
 
-// An item that shares the node's levels of detail; a polyline for a curve.
+// An item that shares the node's levels of detail. For a curve a polyline, or null, with an error
+// line, if its lines can't be loaded.
 kr::Reference<hierarchical_item> create_item_from_meshes(scene_node& node);
 
 }  // namespace krModelDefn

@@ -155,6 +155,11 @@ TEST(FaceLoops, AreFoundHoweverTheCurvesAreListedAndDragged) {
   slab[1] = path({{0, 0}, {3, 0}, {3, 1}, {3, 3}, {1, 3}, {0, 3}, {0, 0}});
   slab.push_back(path({{3, 1}, {1, 1}, {1, 3}}));
   slab.push_back(path({{1, 1}, {3, 3}}));
+  Polylines hourglass = square() + diagonals(1);
+  for (Polyline line : square() + diagonals(1)) {
+    for (Vec& p : line) p.z = 2 - p.z;
+    hourglass.push_back(line);
+  }
   const struct {
     const char* name;
     Polylines lines;
@@ -223,19 +228,21 @@ TEST(FaceLoops, AreFoundHoweverTheCurvesAreListedAndDragged) {
        crate(2),
        [](const Vec& p) { return Vec(3 * p.x, p.y, 2 * p.z); },
        {{4, 16}}},
-      {"outside of a bent crate",
+      {"bent frame of square blocks",  // or a crate, but then the curves in its middle had no use
        crate(3),
        [](const Vec& p) { return Vec(p.x, p.y, p.z + 0.12 * p.x * p.x); },
-       {{4, 30}}},
+       {{4, 32}}},
       {"outside of a narrow crate",
        crate(2),
        [](const Vec& p) { return Vec(2 * p.x, 0.2 * p.y, p.z); },
        {{4, 16}}},
+      {"one of two pyramids that meet at their tips", hourglass, flat, {{3, 4}, {4, 1}}},
       {"slab with an L and two triangles on top", slab, flat, {{3, 2}, {4, 3}, {5, 2}, {6, 1}}},
   };
   for (const auto& c : cases)
     for (unsigned seed = 0; seed < 12; ++seed) {
       const auto topology = sketch(shuffled(c.lines, seed), c.map, 1);
+      topology->removeDanglingGeomtry();  // as CNetBuilder does
       EXPECT_EQ(loopsByLength(*topology), c.loops) << c.name << ", seed " << seed;
 
       for (CNetCrvTopo::Vertex* vertex : topology->getVertices()) {

@@ -1,5 +1,7 @@
 #include "modeldefn/curvenet/surfacing/CurveGraph.h"
 
+#include <numeric>
+#include <ranges>
 #include <unordered_set>
 
 namespace krModeling::surfacing {
@@ -29,87 +31,112 @@ CurvePoint pointAt(const LoopEdge& piece, double share) {
   return p;
 }
 
-// Roots of lengths add up, so a way of many short curves is longer than one of a few long ones.
-void measure(GraphEdge& edge) {
-  const std::vector<Vec>& points = edge.points;
-  double length = 0;
-  for (size_t i = 1; i < points.size(); ++i) length += distance(points[i - 1], points[i]);
-  edge.weight = std::sqrt(length);
-  double rest = length / 2;
-  for (size_t i = 1; i < points.size() && rest >= 0; ++i) {
-    const double step = distance(points[i - 1], points[i]);
-    if (rest <= step) edge.middle = mix(points[i - 1], points[i], rest / step);
-    rest -= step;
-  }
-}
-
-// The chain through a curve, in its direction.
-GraphEdge edgeThrough(CNetCrvTopo::Curve* curve) {
+// Follows the way and carries the frame along.
+void measure(GraphEdge& edge, GraphEdge& back) {
   constexpr double kNearlyStraight = 0.9;  // cosine of 26 degrees: smaller bends are no corners
-  GraphEdge edge{};
-  edge.curves = turned(extended(turned(extended({{curve, false}}))));
-  edge.from = edge.curves.front().start()->id;
-  edge.to = edge.curves.back().end()->id;
-  edge.direction = unit(pointAt(edge.curves.front(), 0).derivative);
-  Vec last = edge.direction;
+  Vec last = edge.direction = unit(pointAt(edge.curves[0], 0).derivative);
+  const Vec aside = std::abs(last.x) < 0.7 ? Vec(1, 0, 0) : Vec(0, 1, 0);
+  edge.frame[0] = unit(cross(last, aside));
+  edge.frame[1] = cross(last, edge.frame[0]);
+  std::ranges::copy(edge.frame, back.frame);
   for (const LoopEdge& piece : edge.curves) {
-    edge.corners += last * unit(pointAt(piece, 0).derivative) < kNearlyStraight;
-    last = unit(pointAt(piece, 1).derivative);
     if (!edge.points.empty()) edge.points.pop_back();
-    for (double share : {0.0, 0.25, 0.5, 0.75, 1.0})
-      edge.points.push_back(pointAt(piece, share).point);
+    for (double share : {0.0, 0.25, 0.5, 0.75, 1.0}) {
+      const CurvePoint p = pointAt(piece, share);
+      const Vec next = unit(p.derivative);
+      edge.points.push_back(p.point);
+      const bool isCorner = share == 0 && last * next < kNearlyStraight;
+      if (isCorner && ++edge.corners == 1) edge.beyond = back.asideOf(next);
+      const double cosine = last * next;
+      if (cosine > -0.999)  // else it turns back, which any axis does
+        for (Vec& side : back.frame) side = side - side * next / (1 + cosine) * (last + next);
+      if (isCorner) back.beyond = back.asideOf(-last);
+      last = next;
+    }
   }
-  measure(edge);
-  return edge;
-}
-
-GraphEdge turned(GraphEdge edge) {
-  std::swap(edge.from, edge.to);
-  edge.curves = turned(std::move(edge.curves));
-  std::ranges::reverse(edge.points);
-  edge.direction = unit(pointAt(edge.curves.front(), 0).derivative);
-  return edge;
-}
-
-// Whether a flap is drawn on an edge, as on the rim of an open carton.
-bool hasFlap(const CurveGraph& graph, const GraphEdge& edge) {
-  const std::vector<int>& leaving = graph.leaving[edge.from];
-  return edge.corners == 0 && leaving.size() > 3 && graph.leaving[edge.to].size() > 3 &&
-         std::ranges::any_of(leaving, [&](int other) {
-           return graph.edges[other].to == edge.to && graph.edges[other].corners > 0;
-         });
+  back.direction = -last;
 }
 
 }  // namespace
 
 CurveGraph::CurveGraph(const CNetCrvTopo::Topology& segments) {
-  constexpr double kWithFlap = 3;  // so the walls come before the opening between the flaps
   for (const CNetCrvTopo::Vertex* vertex : segments.getVertices()) leaving.resize(vertex->id + 1);
-  edges.reserve(2 * segments.getCurves().size());
   std::unordered_set<const CNetCrvTopo::Curve*> added;
   for (CNetCrvTopo::Curve* curve : segments.getCurves()) {
     const bool isClosed = curve->refs[0]->vertex == curve->refs[1]->vertex;  // it has no sides
     if (isClosed || added.contains(curve)) continue;
-    GraphEdge edge = edgeThrough(curve);
+    GraphEdge edge{0, 0, turned(extended(turned(extended({{curve, false}}))))};
+    edge.from = edge.curves.front().start()->id;
+    edge.to = edge.curves.back().end()->id;
+    GraphEdge back{edge.to, edge.from, turned(edge.curves)};
+    measure(edge, back);
+    back.points.assign(edge.points.rbegin(), edge.points.rend());
+    back.corners = edge.corners;
     for (const LoopEdge& piece : edge.curves) added.insert(piece.curve);
     leaving[edge.from].push_back(int(edges.size()));
     leaving[edge.to].push_back(int(edges.size()) + 1);
-    edges.push_back(edge);
-    edges.push_back(turned(std::move(edge)));
+    edges.push_back(std::move(edge));
+    edges.push_back(std::move(back));
   }
-  for (GraphEdge& edge : edges)
-    if (hasFlap(*this, edge)) edge.weight *= kWithFlap;
+  keepFirstBody();
 }
 
-Vec CurveGraph::normalOf(const GraphLoop& loop) const {
+// Bodies that touch at a vertex share no face. The edges of a body lie on loops that share edges.
+void CurveGraph::keepFirstBody() {
+  // A tree that goes deep first, so that all other edges lead to vertices above or below.
+  std::vector<int> way(edges.size()), tree(leaving.size(), -1), depth(leaving.size()), vertices;
+  std::iota(way.rbegin(), way.rend(), 0);
+  while (!way.empty()) {
+    const int edge = way.back(), vertex = edges[edge].to;
+    way.pop_back();
+    if (tree[vertex] >= 0) continue;
+    tree[vertex] = edge;
+    depth[vertex] = int(vertices.size());
+    vertices.push_back(vertex);
+    way.insert(way.end(), leaving[vertex].begin(), leaving[vertex].end());
+  }
+  std::vector<int> top = depth;  // that is reached from a vertex or from below it
+  for (int vertex : vertices | std::views::reverse)
+    for (int edge : leaving[vertex])
+      if (edge != opposite(tree[vertex])) top[vertex] = std::min(top[vertex], top[edges[edge].to]);
+  std::vector<int> body(leaving.size());  // of the tree's edge to a vertex
+  for (int vertex : vertices) {
+    const int above = edges[tree[vertex]].from;
+    body[vertex] = top[vertex] < depth[above] ? body[above] : vertex;
+  }
+  constexpr int kNone = -1;  // of an edge that lies on no loop
+  const auto bodyOf = [&](int edge) {
+    const int from = edges[edge].from, to = edges[edge].to;
+    if (from == to) return int(leaving.size()) + edge / 2;  // a body of its own
+    const int lower = depth[from] > depth[to] ? from : to;
+    return top[lower] < depth[lower] ? body[lower] : kNone;
+  };
+  int first = kNone;
+  std::vector<GraphEdge> kept;
+  for (int edge = 0; edge < int(edges.size()); ++edge) {
+    if (first == kNone) first = bodyOf(edge);
+    if (first != kNone && bodyOf(edge) == first) kept.push_back(edges[edge]);
+  }
+  edges = std::move(kept);
+  for (std::vector<int>& out : leaving) out.clear();
+  for (int edge = 0; edge < int(edges.size()); ++edge) leaving[edges[edge].from].push_back(edge);
+}
+
+Vec CurveGraph::areaOf(const GraphLoop& loop) const {
   const Vec origin = edges[loop[0]].points[0];
-  Vec normal;
+  Vec area;
   for (int edge : loop) {
     const std::vector<Vec>& points = edges[edge].points;
     for (size_t k = 1; k < points.size(); ++k)
-      normal += cross(points[k - 1] - origin, points[k] - origin);
+      area += cross(points[k - 1] - origin, points[k] - origin);
   }
-  return unit(normal);
+  return area;
+}
+
+int CurveGraph::sidesOf(const GraphLoop& loop) const {
+  int sides = 0;
+  for (int edge : loop) sides += 1 + edges[edge].corners;
+  return sides;
 }
 
 }  // namespace krModeling::surfacing

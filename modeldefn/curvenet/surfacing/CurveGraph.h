@@ -7,15 +7,23 @@
 
 namespace krModeling::surfacing {
 
+// Where something lies beside a curve, in a frame that is carried along without twisting.
+struct Aside {
+  double x = 0, y = 0;
+  double length() const { return std::hypot(x, y); }
+};
+
 // A chain of curves between two vertices where more than two meet, in one direction.
 struct GraphEdge {
   int from, to;  // vertex ids
   FaceLoop curves;
-  std::vector<Vec> points;  // along the way, with both ends
-  Vec direction;            // unit, at the start
-  Vec middle;
-  double weight = 0;  // how much it adds to a way that is to be short
-  int corners = 0;    // on its way
+  std::vector<Vec> points = {};  // along the way, with both ends
+  Vec direction = {};            // unit, at the start
+  Vec frame[2] = {};             // unit and square to it, the same ones for both directions
+  int corners = 0;               // on its way
+  Aside beyond = {};             // where it goes on behind the first of them
+
+  Aside asideOf(const Vec& d) const { return {d * frame[0], d * frame[1]}; }
 };
 
 using GraphLoop = std::vector<int>;  // edges
@@ -23,18 +31,17 @@ using GraphLoop = std::vector<int>;  // edges
 struct CurveGraph {
   explicit CurveGraph(const CNetCrvTopo::Topology& segments);
 
-  Vec normalOf(const GraphLoop& loop) const;  // the mean one, unit
+  Vec areaOf(const GraphLoop& loop) const;  // twice, along its normal
+  Vec normalOf(const GraphLoop& loop) const { return nqv::unit(areaOf(loop)); }
+  int sidesOf(const GraphLoop& loop) const;  // with the corners on its edges
 
   std::vector<GraphEdge> edges;           // 2 k and 2 k + 1 are the same one in both directions
   std::vector<std::vector<int>> leaving;  // edges, by vertex id
+
+ private:
+  void keepFirstBody();
 };
 inline int opposite(int edge) { return edge ^ 1; }
 inline int previous(const GraphLoop& loop, size_t i) { return i > 0 ? loop[i - 1] : loop.back(); }
-
-inline GraphLoop reversed(GraphLoop way) {
-  std::ranges::reverse(way);
-  for (int& edge : way) edge = opposite(edge);
-  return way;
-}
 
 }  // namespace krModeling::surfacing

@@ -14,6 +14,10 @@ using nqv::OwnedSurface;
 using nqv::SurfacePoint;
 using nqv::Vec;
 
+// The sine of 10 degrees: at smaller corners a side of a face runs on, or a small drag would change
+// much.
+inline constexpr double kSideCorner = 0.17365;
+
 double lengthOf(const nq_spline* spline);  // 0 when it can't be measured
 
 // A polynomial curve of one span on [0, 1].

@@ -75,12 +75,11 @@ std::optional<Vec> creaseAt(const CNetInterface& infos, const CNetSegmentInfo* s
 std::optional<Vec> normalBeside(const Vec& neighbour, const CNetInterface& infos,
                                 const CNetSegmentInfoList& side, double fraction,
                                 const Vec& tangent) {
-  constexpr double kSharp = 0.17365;  // sine of 10 degrees
   std::optional<Vec> start = creaseAt(infos, side.front(), side.front()->V1(), neighbour);
   std::optional<Vec> end = creaseAt(infos, side.back(), side.back()->V2(), neighbour);
   if (!start) start = end;
   if (!end) end = start;
-  if (!start || std::max(start->length(), end->length()) > kSharp) return {};
+  if (!start || std::max(start->length(), end->length()) > kSideCorner) return {};
   return unit(across(neighbour + mix(*start, *end, fraction), tangent));
 }
 

@@ -111,7 +111,6 @@ void CNetFaceInfo::OrderSegments() {
 }
 
 int CNetFaceInfo::FindG1Breaks(double dist, double ang) {
-  constexpr double kSlightCorner = 0.17365;  // sine of 10 degrees
   const size_t leastCorners = Quadrified() ? 4 : 0;
   for (CNetSegmentInfo* segment : m_segments) segment->FindConnectingSpline();
   const int count = Segments();
@@ -123,7 +122,7 @@ int CNetFaceInfo::FindG1Breaks(double dist, double ang) {
   }
   while (m_breaks.size() > leastCorners) {
     const auto flattest = std::ranges::min_element(m_breaks, {}, [&](int i) { return turns[i]; });
-    if (!(turns[*flattest] < kSlightCorner)) break;
+    if (!(turns[*flattest] < kSideCorner)) break;
     m_breaks.erase(flattest);
   }
   return int(m_breaks.size());

@@ -155,6 +155,17 @@ TEST(FaceLoops, AreFoundHoweverTheCurvesAreListedAndDragged) {
   slab[1] = path({{0, 0}, {3, 0}, {3, 1}, {3, 3}, {1, 3}, {0, 3}, {0, 0}});
   slab.push_back(path({{3, 1}, {1, 1}, {1, 3}}));
   slab.push_back(path({{1, 1}, {3, 3}}));
+  const Polyline outer = path({{1, 1}, {-1, 1}, {-1, -1}, {1, -1}, {1, 1}});
+  Polyline inner = outer;
+  for (Vec& p : inner) p = 0.7 * p;
+  Polylines pipe = box(outer, 0, 0.5) + box(inner, 0, 0.5);  // square, with thick walls
+  for (int i = 0; i < 4; ++i)
+    for (const Vec& up : {Vec(), Vec(0, 0, 0.5)}) pipe.push_back({outer[i] + up, inner[i] + up});
+  const auto rounded = [](const Vec& p, double share) {  // 1: squares become circles
+    const double side = std::max(std::abs(p.x), std::abs(p.y));
+    const double scale = 1 + share * (std::sqrt(2) * side / std::hypot(p.x, p.y) - 1);
+    return Vec(scale * p.x, scale * p.y, p.z);
+  };
   Polylines hourglass = square() + diagonals(1);
   for (Polyline line : square() + diagonals(1)) {
     for (Vec& p : line) p.z = 2 - p.z;
@@ -219,6 +230,18 @@ TEST(FaceLoops, AreFoundHoweverTheCurvesAreListedAndDragged) {
          return Vec(p.x - std::copysign(1, p.x), p.y - std::copysign(1, p.y), 2 * p.z);
        },
        {{4, 16}}},
+      {"pipe with walls of quarter arcs",
+       pipe,
+       [&](const Vec& p) { return rounded(p, 1); },
+       {{4, 16}}},
+      {"plate with a round hole",
+       pipe,
+       [&](const Vec& p) { return rounded(p, (1 - std::max(std::abs(p.x), std::abs(p.y))) / 0.3); },
+       {{4, 16}}},
+      {"wall with a window",
+       crate(3),
+       [](const Vec& p) { return Vec(p.x, p.y, 0.2 * p.z); },
+       {{4, 32}}},
       {"table", table, flat, {{4, 26}, {6, 4}}},
       {"carton with two flaps", carton(2, 0.8, 0.5), flat, {{4, 7}}},
       {"carton with two hanging flaps", carton(2, 0.8, -0.5), flat, {{4, 7}}},
@@ -256,6 +279,27 @@ TEST(FaceLoops, AreFoundHoweverTheCurvesAreListedAndDragged) {
         drag(*vertex, -step);
       }
     }
+}
+
+TEST(FaceLoops, ABuildingOfRoomsOnTwoFloorsHasItsOutsideAlsoIfInnerCurvesWereDrawnFirst) {
+  Polylines rooms;
+  for (int x = 0; x <= 4; ++x)
+    for (int y = 0; y <= 2; ++y)
+      for (int z = 0; z <= 2; ++z) {
+        if (x > 0) rooms.push_back({Vec(x - 1, y, z), Vec(x, y, z)});
+        if (y > 0) rooms.push_back({Vec(x, y - 1, z), Vec(x, y, z)});
+        if (z > 0) rooms.push_back({Vec(x, y, z - 1), Vec(x, y, z)});
+      }
+  const auto isInner = [](const Polyline& line) {
+    const Vec p = mix(line[0], line[1], 0.5);
+    return p.x > 0 && p.x < 4 && p.y > 0 && p.y < 2 && p.z > 0 && p.z < 2;
+  };
+  const auto inMetres = [](const Vec& p) { return Vec(4 * p.x, 5 * p.y, 2.7 * p.z); };
+  for (unsigned seed = 0; seed < 40; ++seed) {
+    Polylines lines = shuffled(rooms, seed);
+    if (seed % 2) std::ranges::partition(lines, isInner);
+    EXPECT_EQ(loopsByLength(*sketch(lines, inMetres, 1)), (std::map<int, int>{{4, 40}})) << seed;
+  }
 }
 
 // The box beside it would else have a lid, and no wall under the flap.

@@ -139,4 +139,16 @@ int CurveGraph::sidesOf(const GraphLoop& loop) const {
   return sides;
 }
 
+bool CurveGraph::areAllPanels(const std::vector<GraphLoop>& faces) const {
+  return std::ranges::all_of(
+      faces, [&](const GraphLoop& face) { return sidesOf(face) >= 3 && sidesOf(face) <= 5; });
+}
+
+size_t CurveGraph::unusedBy(const std::vector<GraphLoop>& faces) const {
+  size_t count = 0;
+  for (const std::vector<int>& out : leaving) count += out.size();
+  for (const GraphLoop& face : faces) count -= face.size();
+  return count;
+}
+
 }  // namespace krModeling::surfacing

@@ -33,7 +33,9 @@ struct CurveGraph {
 
   Vec areaOf(const GraphLoop& loop) const;  // twice, along its normal
   Vec normalOf(const GraphLoop& loop) const { return nqv::unit(areaOf(loop)); }
-  int sidesOf(const GraphLoop& loop) const;  // with the corners on its edges
+  int sidesOf(const GraphLoop& loop) const;                      // with the corners on its edges
+  bool areAllPanels(const std::vector<GraphLoop>& faces) const;  // of three to five sides
+  size_t unusedBy(const std::vector<GraphLoop>& faces) const;    // edges on none of them
 
   std::vector<GraphEdge> edges;           // 2 k and 2 k + 1 are the same one in both directions
   std::vector<std::vector<int>> leaving;  // edges, by vertex id

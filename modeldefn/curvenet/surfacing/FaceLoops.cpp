@@ -2,7 +2,8 @@
 
 #include <set>
 
-#include "modeldefn/curvenet/surfacing/BestFaces.h"
+#include "modeldefn/curvenet/surfacing/BodyOutside.h"
+#include "modeldefn/curvenet/surfacing/FaceOrders.h"
 #include "modeldefn/curvenet/surfacing/SheetOutline.h"
 
 namespace krModeling::surfacing {
@@ -25,7 +26,7 @@ class FaceChoice {
 
   const CurveGraph m_graph;
   const std::vector<GraphEdge>& m_edges = m_graph.edges;
-  std::vector<GraphLoop> m_faces = bestFacesOf(m_graph);
+  std::vector<GraphLoop> m_faces = outsideOr(facesOf(m_graph), m_graph);
   std::vector<int> m_faceOn = std::vector<int>(m_edges.size(), -1);  // by edge
   std::vector<GraphLoop> m_chosen;
 };

@@ -36,11 +36,26 @@ double difference(const Aside& a, const Aside& b) {
          kStraight * std::abs(a.length() - b.length());
 }
 
+// More for many small faces.
+double worthOf(const CurveGraph& graph, const std::vector<GraphLoop>& faces) {
+  double worth = 0;
+  for (const GraphLoop& face : faces) worth += 1.0 / std::max(graph.sidesOf(face), 3);
+  return worth;
+}
+
+// No measure fits all drawings: flaps want one that cares little for angles, lids one that cares
+// much. Where the search begins matters little, but now and then it does.
+struct Measure {
+  double turn;   // what a radian of angle costs at a vertex
+  double start;  // the first vertex, as a share of all
+};
+constexpr Measure kMeasures[] = {{0.5, 0}, {0.15, 0.3}, {1.5, 0.6}};
+
 class OrderSearch {
  public:
-  OrderSearch(const CurveGraph& graph, const OrderMeasure& measure);
+  explicit OrderSearch(const CurveGraph& graph);
 
-  std::vector<GraphLoop> faces() const;
+  std::vector<GraphLoop> facesBy(const Measure& measure);
 
  private:
   struct Order {  // of the edges that leave a vertex
@@ -75,19 +90,19 @@ class OrderSearch {
   void takeOut(int edge);
   bool move(int edge);
   void removeBridges();
+  std::vector<GraphLoop> faces() const;
 
   const CurveGraph& m_graph;
-  const OrderMeasure m_measure;
   const std::vector<GraphEdge>& m_edges = m_graph.edges;
   std::vector<std::vector<Order>> m_orders;  // to choose from, by vertex
-  std::vector<Choice> m_choices;             // by vertex
-  std::set<int> m_others;                    // vertices that take their second best order
-  std::vector<int> m_next, m_previous;       // by edge, round the vertex that it leaves
+  Measure m_measure = kMeasures[0];
+  std::vector<Choice> m_choices;        // by vertex
+  std::set<int> m_others;               // vertices that take their second best order
+  std::vector<int> m_next, m_previous;  // by edge, round the vertex that it leaves
 };
 
-OrderSearch::OrderSearch(const CurveGraph& graph, const OrderMeasure& measure)
+OrderSearch::OrderSearch(const CurveGraph& graph)
     : m_graph(graph),
-      m_measure(measure),
       m_orders(graph.leaving.size()),
       m_choices(graph.leaving.size()),
       m_next(graph.edges.size()),
@@ -95,6 +110,11 @@ OrderSearch::OrderSearch(const CurveGraph& graph, const OrderMeasure& measure)
   std::iota(m_next.begin(), m_next.end(), 0);  // an edge that no vertex has is alone
   m_previous = m_next;
   for (int vertex = 0; vertex < int(m_orders.size()); ++vertex) addOrders(vertex);
+}
+
+std::vector<GraphLoop> OrderSearch::facesBy(const Measure& measure) {
+  m_measure = measure;
+  m_others.clear();
   chooseBest();
   bool isBetter = true;
   for (int round = 0; isBetter && round < kMostRounds; ++round) {
@@ -102,6 +122,7 @@ OrderSearch::OrderSearch(const CurveGraph& graph, const OrderMeasure& measure)
     for (int edge = 0; edge < int(m_edges.size()); edge += 2) isBetter |= move(edge);
   }
   removeBridges();
+  return faces();
 }
 
 double OrderSearch::angle(int edge, int other) const {
@@ -153,9 +174,12 @@ void OrderSearch::addOrders(int vertex) {
     std::ranges::sort(round, {}, [&](int edge) {
       return std::atan2(m_edges[edge].direction * y, m_edges[edge].direction * x);
     });
-    for (const GraphLoop& order : {edges, round})
-      for (const GraphLoop& way : {order, GraphLoop(order.rbegin(), order.rend())})
-        orders.push_back({way, lengthOf(order)});
+    for (const GraphLoop& order : {edges, round}) {
+      const double length = lengthOf(order);
+      if (!orders.empty() && std::abs(length - orders[0].length) < kClearly) continue;  // the same
+      orders.push_back({order, length});
+      orders.push_back({{order.rbegin(), order.rend()}, length});
+    }
   } else {
     std::ranges::sort(edges);
     do orders.push_back({edges, lengthOf(edges)});
@@ -239,6 +263,7 @@ double OrderSearch::chooseAll(const std::vector<int>& vertices) {
 void OrderSearch::chooseBest() {
   constexpr double kDoubt = 1;  // most networks have less, which saves time
   constexpr size_t kMostTries = 6;
+  constexpr size_t kMany = 20;  // edges at a vertex, which comes first, as that saves time
   // Three edges have but one order and its mirror image, so there is no better start.
   const auto certainty = [&](int vertex) {
     const std::vector<Order>& orders = m_orders[vertex];
@@ -249,6 +274,8 @@ void OrderSearch::chooseBest() {
     if (!m_orders[vertex].empty()) vertices.push_back(vertex);
   std::ranges::stable_sort(vertices, std::greater(), certainty);
   std::ranges::rotate(vertices, vertices.begin() + int(m_measure.start * double(vertices.size())));
+  std::ranges::stable_partition(vertices,
+                                [&](int vertex) { return m_graph.leaving[vertex].size() > kMany; });
   const auto costOfAll = [&] {
     return chooseAll(vertices) - kSmallFaces * worthOf(m_graph, faces());
   };
@@ -366,14 +393,15 @@ std::vector<GraphLoop> OrderSearch::faces() const {
 
 }  // namespace
 
-double worthOf(const CurveGraph& graph, const std::vector<GraphLoop>& faces) {
-  double worth = 0;
-  for (const GraphLoop& face : faces) worth += 1.0 / std::max(graph.sidesOf(face), 3);
-  return worth;
-}
-
-std::vector<GraphLoop> facesOf(const CurveGraph& graph, const OrderMeasure& measure) {
-  return OrderSearch(graph, measure).faces();
+std::vector<GraphLoop> facesOf(const CurveGraph& graph) {
+  OrderSearch search(graph);
+  std::vector<GraphLoop> best;
+  for (const Measure& measure : kMeasures) {
+    std::vector<GraphLoop> faces = search.facesBy(measure);
+    if (worthOf(graph, faces) > worthOf(graph, best) + kClearly) best = std::move(faces);
+    if (graph.areAllPanels(best) && graph.unusedBy(best) == 0) break;
+  }
+  return best;
 }
 
 }  // namespace krModeling::surfacing

@@ -157,10 +157,10 @@ TEST(FaceLoops, AreFoundHoweverTheCurvesAreListedAndDragged) {
   slab.push_back(path({{1, 1}, {3, 3}}));
   const Polyline outer = path({{1, 1}, {-1, 1}, {-1, -1}, {1, -1}, {1, 1}});
   Polyline inner = outer;
-  for (Vec& p : inner) p = 0.7 * p;
-  Polylines pipe = box(outer, 0, 0.5) + box(inner, 0, 0.5);  // square, with thick walls
+  for (Vec& p : inner) p = 0.4 * p;
+  Polylines pipe = box(outer, 0, 0.3) + box(inner, 0, 0.3);  // square, with thick walls
   for (int i = 0; i < 4; ++i)
-    for (const Vec& up : {Vec(), Vec(0, 0, 0.5)}) pipe.push_back({outer[i] + up, inner[i] + up});
+    for (const Vec& up : {Vec(), Vec(0, 0, 0.3)}) pipe.push_back({outer[i] + up, inner[i] + up});
   const auto rounded = [](const Vec& p, double share) {  // 1: squares become circles
     const double side = std::max(std::abs(p.x), std::abs(p.y));
     const double scale = 1 + share * (std::sqrt(2) * side / std::hypot(p.x, p.y) - 1);
@@ -236,7 +236,7 @@ TEST(FaceLoops, AreFoundHoweverTheCurvesAreListedAndDragged) {
        {{4, 16}}},
       {"plate with a round hole",
        pipe,
-       [&](const Vec& p) { return rounded(p, (1 - std::max(std::abs(p.x), std::abs(p.y))) / 0.3); },
+       [&](const Vec& p) { return rounded(p, (1 - std::max(std::abs(p.x), std::abs(p.y))) / 0.6); },
        {{4, 16}}},
       {"wall with a window",
        crate(3),

@@ -10,7 +10,7 @@ namespace {
 using namespace nqv;
 
 // Whether an edge leaves amid all others, as one within a building leaves from its wall.
-bool isInner(const CurveGraph& graph, int edge) {
+bool isAmid(const CurveGraph& graph, int edge) {
   constexpr double kAside = 0.3;                          // sine; others run along with it
   constexpr double kWide = 140 * std::numbers::pi / 180;  // less than 180, as walls may be bent
   constexpr size_t kMany = 20;                            // no wall has so many, and it takes long
@@ -28,6 +28,22 @@ bool isInner(const CurveGraph& graph, int edge) {
   return widest < kWide;
 }
 
+// At a vertex within a building, or in the corner of an L, all edges are amid the others. There the
+// other ends tell.
+std::vector<bool> innerEdges(const CurveGraph& graph) {
+  std::vector<bool> isAmidOthers(graph.edges.size()), isInner(graph.edges.size());
+  for (int edge = 0; edge < int(isInner.size()); ++edge) isAmidOthers[edge] = isAmid(graph, edge);
+  const auto areAllAmid = [&](int vertex) {
+    return std::ranges::all_of(graph.leaving[vertex], [&](int e) { return isAmidOthers[e]; });
+  };
+  for (int edge = 0; edge < int(isInner.size()); ++edge) {
+    const bool isDeep = areAllAmid(graph.edges[edge].from);
+    if (isDeep ? areAllAmid(graph.edges[edge].to) : isAmidOthers[edge])
+      isInner[edge] = isInner[opposite(edge)] = true;
+  }
+  return isInner;
+}
+
 double volumeOf(const CurveGraph& graph, const std::vector<GraphLoop>& faces) {
   const Vec origin = graph.edges[0].points[0];
   double volume = 0;
@@ -43,9 +59,7 @@ std::vector<GraphLoop> outsideOr(std::vector<GraphLoop> faces, const CurveGraph&
   const bool isBody = graph.areAllPanels(faces);
   const size_t unused = graph.unusedBy(faces);
   if (isBody && unused == 0) return faces;
-  std::vector<bool> isGone(graph.edges.size());
-  for (int edge = 0; edge < int(isGone.size()); ++edge)
-    if (isInner(graph, edge)) isGone[edge] = isGone[opposite(edge)] = true;
+  const std::vector<bool> isGone = innerEdges(graph);
   if (std::ranges::count(isGone, true) == 0) return faces;
   CurveGraph rest = graph;
   for (std::vector<int>& leaving : rest.leaving)

@@ -145,8 +145,7 @@ bool CurveGraph::areAllPanels(const std::vector<GraphLoop>& faces) const {
 }
 
 size_t CurveGraph::unusedBy(const std::vector<GraphLoop>& faces) const {
-  size_t count = 0;
-  for (const std::vector<int>& out : leaving) count += out.size();
+  size_t count = edges.size();
   for (const GraphLoop& face : faces) count -= face.size();
   return count;
 }

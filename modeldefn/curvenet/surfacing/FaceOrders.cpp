@@ -107,14 +107,14 @@ OrderSearch::OrderSearch(const CurveGraph& graph)
       m_choices(graph.leaving.size()),
       m_next(graph.edges.size()),
       m_previous(graph.edges.size()) {
-  std::iota(m_next.begin(), m_next.end(), 0);  // an edge that no vertex has is alone
-  m_previous = m_next;
   for (int vertex = 0; vertex < int(m_orders.size()); ++vertex) addOrders(vertex);
 }
 
 std::vector<GraphLoop> OrderSearch::facesBy(const Measure& measure) {
   m_measure = measure;
   m_others.clear();
+  std::iota(m_next.begin(), m_next.end(), 0);  // an edge that no vertex has is alone
+  m_previous = m_next;
   chooseBest();
   bool isBetter = true;
   for (int round = 0; isBetter && round < kMostRounds; ++round) {
@@ -329,7 +329,9 @@ bool OrderSearch::move(int edge) {
   constexpr double kFirst = 1000;
   const int back = opposite(edge);
   const Place old{m_previous[edge], m_previous[back]};
-  if (m_next[edge] == old.from || m_next[back] == old.to || m_edges[edge].from == m_edges[edge].to)
+  const bool isOut = m_next[edge] == edge && m_next[back] == back;
+  if (m_edges[edge].from == m_edges[edge].to ||
+      (!isOut && (m_next[edge] == old.from || m_next[back] == old.to)))
     return false;
   const auto costAt = [&](const Place& place) {
     const double way =
@@ -340,9 +342,9 @@ bool OrderSearch::move(int edge) {
     takeOut(edge);
     return way - kFirst * (parts - whole);
   };
-  takeOut(edge);
+  if (!isOut) takeOut(edge);
   Place best = old;
-  double least = costAt(old) - kClearly;
+  double least = (isOut ? 0 : costAt(old)) - kClearly;
   for (int corner : m_graph.leaving[m_edges[edge].to]) {
     if (corner == back) continue;
     int side = m_next[corner], sides = 0;
@@ -354,6 +356,7 @@ bool OrderSearch::move(int edge) {
       side = m_next[opposite(side)];
     } while (side != m_next[corner] && ++sides < kMostSides);
   }
+  if (isOut && best == old) return false;
   put(edge, best);
   return best != old;
 }

@@ -9,7 +9,8 @@ namespace {
 
 using namespace nqv;
 
-// Whether an edge leaves amid all others, as one within a building leaves from its wall.
+// Whether an edge leaves amid all others, as one within a building leaves from its wall: seen along
+// it, they lie all round.
 bool isAmid(const CurveGraph& graph, int edge) {
   constexpr double kAside = 0.3;                          // sine; others run along with it
   constexpr double kWide = 140 * std::numbers::pi / 180;  // less than 180, as walls may be bent
@@ -55,13 +56,13 @@ double volumeOf(const CurveGraph& graph, const std::vector<GraphLoop>& faces) {
 }  // namespace
 
 std::vector<GraphLoop> outsideOr(std::vector<GraphLoop> faces, const CurveGraph& graph) {
-  constexpr double kLarger = 1.01;
+  constexpr double kLarger = 1.01;  // more than rounding
   const bool isBody = graph.areAllPanels(faces);
   const size_t unused = graph.unusedBy(faces);
   if (isBody && unused == 0) return faces;
   const std::vector<bool> isGone = innerEdges(graph);
   if (std::ranges::count(isGone, true) == 0) return faces;
-  CurveGraph rest = graph;
+  CurveGraph rest = graph;  // the search puts back those that divide a face of it
   for (std::vector<int>& leaving : rest.leaving)
     std::erase_if(leaving, [&](int edge) { return isGone[edge]; });
   std::vector<GraphLoop> outside = facesOf(rest);

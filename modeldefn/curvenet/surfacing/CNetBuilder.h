@@ -16,7 +16,12 @@ class CNetBuilder {
   //
   // An opening of three to five sides gets a surface, too, such as the top of a tray. A curve has
   // two faces at most: where three panels meet, one is missing, as beside a flap on a closed box.
-  // Whoever knows the panels fills a CNetInterface with them instead.
+  // Curves within a body are left over, such as those between the rooms of a building. But 3 x 3
+  // rooms have the same curves as a frame, and become one.
+  //
+  // Where lids and flaps stand off, the curves alone hardly tell a panel from an opening: an open
+  // suitcase, or a sleeve with flaps at both open ends, may have a wrong one. Whoever knows the
+  // panels fills a CNetInterface with them instead.
   //
   // Faces of three and five sides are split into four-sided ones, which ask to be tangent to each
   // other. But a piece of a cone stays whole: its tip is an edge without length. Faces with other

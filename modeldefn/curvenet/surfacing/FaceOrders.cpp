@@ -324,7 +324,7 @@ void OrderSearch::takeOut(int edge) {
 }
 
 // Takes an edge out, and puts it back where it makes the smallest faces, or else where the way
-// round its ends is shortest.
+// round its ends is shortest. One that no vertex has stays out unless it divides a face.
 bool OrderSearch::move(int edge) {
   constexpr double kFirst = 1000;
   const int back = opposite(edge);

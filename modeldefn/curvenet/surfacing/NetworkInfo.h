@@ -140,8 +140,8 @@ class CNetFaceInfo {
   const kr::multiset<CNetUserCurveSegment>& UserCurveSegmentSet() const { return m_sources; }
 
   // The three steps below. A joint is a corner when the gap is above `dist` or the sine of the
-  // angle above `ang`. Corners below 10 degrees lie within a side, or a small drag would change
-  // much; but in a part of a split face the four sharpest always count.
+  // angle above `ang`. Corners below surfacing::kSideCorner lie within a side; but in a part of a
+  // split face the four sharpest always count.
   void MakeG1Edges(double dist, double ang);
   void OrderSegments();                       // head to tail; the order stays if that fails
   int FindG1Breaks(double dist, double ang);  // the number of corners

@@ -181,6 +181,9 @@ TEST(AmbientOcclusionAlg, CountsOnlyWhatIsShownOpaqueAndNearEnough) {
   bake.room->setMaterial(makeValues(u"transparencySource", u"alpha"));
   EXPECT_EQ(bake.run(), 1);
   bake.room->setMaterial(nullptr);
+  building->setMaterial(makeValues(u"transparencySource", u"alpha"));
+  EXPECT_EQ(bake.run(), 1);
+  building->setMaterial(nullptr);
 
   bake.mat->setPatchesOneReversed(1, true);  // it looks down, onto a floor
   bake.alg.setUseEnvFloorPosition(true);

@@ -12,6 +12,7 @@
 #include "krOS/Environment.h"
 #include "scene/assets/NacreneParameterGroup.h"
 #include "scene/lod/LodCollapse.h"
+#include "scene/node/appearanceOwner.h"
 
 namespace krScene {
 
@@ -232,7 +233,8 @@ bool AmbientOcclusionDataManager::isCaster(const Node& node) const {
   for (kr::Reference<Node> above = node.getParent(0); above && above != m_root;
        above = above->getParent(0))
     if (!isShown(*above)) return false;
-  return !node.hasMaterial() || !isTransparent(*node.getAppearance()->getMaterial());
+  const Node* const owner = appearanceOwner(node);
+  return !owner || !isTransparent(*owner->getAppearance()->getMaterial());
 }
 
 void AmbientOcclusionDataManager::addCaster(const Record& record) {

@@ -6,6 +6,7 @@
 
 #include "geometry/space/BoxTests.h"
 #include "scene/lod/LodCollapse.h"
+#include "scene/node/appearanceOwner.h"
 #include "scene/outlines/SectionLines.h"
 #include "support/application/TimeManager.h"
 
@@ -95,12 +96,38 @@ std::uint64_t serialOfData(const Node& node) {
   return data ? data->getSerial() : 0;
 }
 
-// A mesh that was edited in its data has the flag for its structure, and what another light clips
-// that for its appearance.
+struct CutLeaf {
+  kr::Reference<Node> node;
+  kr::Reference<Appearance> look;  // that it is drawn with
+  bool isLookNew;                  // others may clip it than before
+};
+
+// What a group looks like, all below it does that has no material of its own.
+void collectLeaves(const kr::Reference<Node>& node, const kr::Reference<Appearance>& look,
+                   bool isLookNew, std::vector<CutLeaf>& leaves) {
+  isLookNew |= node->isDirty(Node::kDirtyAppearance);
+  if (node->isLeafNode()) return void(leaves.push_back({node, look, isLookNew}));
+  for (const kr::Reference<Node>& child : node->getChildren())
+    if (!child->hasMaterial() && child->getParent(0) == node)
+      collectLeaves(child, look, isLookNew, leaves);
+}
+
+std::vector<CutLeaf> leavesCutBy(const Light& light) {
+  kr::list<kr::Reference<Node>> linked;
+  getLinkedNodes(light, linked);
+  std::vector<CutLeaf> leaves;
+  for (const kr::Reference<Node>& node : linked) {
+    const Node* const owner = appearanceOwner(*node);
+    if (owner ? owner == node.get() : node->isLeafNode())
+      collectLeaves(node, node->getAppearance(), false, leaves);
+  }
+  return leaves;
+}
+
+// A mesh that was edited in its data has the flag for its structure.
 bool needsNewCut(const Node& node) {
   const MeshGeometry* const mesh = cutMesh(node);
-  return node.isDirty(Node::kDirtyMatrix) || node.isDirty(Node::kDirtyAppearance) ||
-         (mesh && mesh->isDirty(Node::kDirtyStructure)) ||
+  return node.isDirty(Node::kDirtyMatrix) || (mesh && mesh->isDirty(Node::kDirtyStructure)) ||
          (dynamic_cast<const LodGroup*>(&node) && node.isDirty(LodGroup::kDirtyLodPatches));
 }
 
@@ -128,11 +155,11 @@ std::optional<Corner> clippedCorner(const Light& light, const krGeom::BoundingBo
 }
 
 // What the other lights clip from a node. Lines that lie in one of their planes stay.
-std::vector<Corner> clippedByOthers(const Light& light, const Node& node,
+std::vector<Corner> clippedByOthers(const Light& light, const Appearance& look,
                                     const krGeom::BoundingBox& box, const AffineMatrix& world) {
   constexpr double kRounding = 1e-6;  // of the box's size, as much as its points may be off
   std::vector<Corner> corners;
-  for (const auto& [id, attributes] : node.getAppearance()->getClipLightMap()) {
+  for (const auto& [id, attributes] : look.getClipLightMap()) {
     const kr::Reference<Light> other = getLightById(id);
     if (!other || other.get() == &light || !other->isWorking()) continue;
     if (auto corner = clippedCorner(*other, box, world, kRounding * box.halfDiagonal().length()))
@@ -209,20 +236,18 @@ bool OutlineGeometryGenerator::update(std::span<const kr::Reference<Node>> roots
 void OutlineGeometryGenerator::updateLines(const Light& light,
                                            std::span<const kr::Reference<Node>> roots,
                                            ClipLightOutline& outline) {
-  kr::list<kr::Reference<Node>> linked;
-  getLinkedNodes(light, linked);
   const auto before = std::exchange(outline.nodeOutlines, {});
   GeometryData::Meshes meshes;
   bool anyLines = false, changed = false;
-  for (const kr::Reference<Node>& node : linked) {
+  for (const auto& [node, look, isLookNew] : leavesCutBy(light)) {
     if (!isOutlined(roots, *node) || outline.nodeOutlines.contains(node.get())) continue;
     const std::uint64_t data = serialOfData(*node);
     const auto known = before.find(node.get());
     const bool isNew = known == before.end() || known->second.cutData != data;
     const kr::Reference<CompactMesh> lines = isNew ? new CompactMesh : known->second.lines;
-    if (isNew || light.isDirty(Node::kDirtyMatrix) || needsNewCut(*node)) {
+    if (isNew || isLookNew || light.isDirty(Node::kDirtyMatrix) || needsNewCut(*node)) {
       changed |= lines->getNumVertices() > 0;
-      calculateOutlineForNode(light, *node, *lines);
+      calculateOutlineForNode(light, *look, *node, *lines);
       changed |= lines->getNumVertices() > 0;
     }
     anyLines |= lines->getNumVertices() > 0;
@@ -243,8 +268,8 @@ void OutlineGeometryGenerator::updateLines(const Light& light,
 }
 
 // The lines stay as they are when there is nothing to cut.
-void OutlineGeometryGenerator::calculateOutlineForNode(const Light& light, const Node& node,
-                                                       CompactMesh& lines) {
+void OutlineGeometryGenerator::calculateOutlineForNode(const Light& light, const Appearance& look,
+                                                       const Node& node, CompactMesh& lines) {
   const MeshGeometry* const mesh = cutMesh(node);
   const kr::Reference<GeometryData> data = mesh ? mesh->getGeometryData() : nullptr;
   if (!requestGeometryData(data)) return;
@@ -256,7 +281,7 @@ void OutlineGeometryGenerator::calculateOutlineForNode(const Light& light, const
   data->getBoundingBox(box);
   const auto own = clippedCorner(light, box, world);
   if (!own) return;
-  const std::vector<Corner> others = clippedByOthers(light, node, box, world);
+  const std::vector<Corner> others = clippedByOthers(light, look, box, world);
   const auto* group = dynamic_cast<const LodGroup*>(&node);
   const krUtil::BitFieldAuto deleted = group ? group->getPatchesDeleted() : krUtil::BitFieldAuto();
   for (int i = 0; i < data->compactMeshes().size(); ++i)

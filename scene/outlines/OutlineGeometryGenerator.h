@@ -51,7 +51,8 @@ class OutlineGeometryGenerator : public krSupport::Singleton<OutlineGeometryGene
 
   void updateLines(const Light& light, std::span<const kr::Reference<Node>> roots,
                    ClipLightOutline& outline);
-  void calculateOutlineForNode(const Light& light, const Node& node, krGeom::CompactMesh& lines);
+  void calculateOutlineForNode(const Light& light, const Appearance& look, const Node& node,
+                               krGeom::CompactMesh& lines);
   void show(MeshGeometry& outlineMesh, const Light& light, bool changed);
   void hide(MeshGeometry& outlineMesh);
   bool requestGeometryData(const kr::Reference<krSupport::GeometryData>& data);

@@ -135,6 +135,28 @@ TEST_F(Outlines, LeaveOutWhatIsBelowAHiddenGroupOrSetAsideByACollapse) {
   EXPECT_NEAR(draw(), 8, 1e-5);
 }
 
+TEST_F(Outlines, AGroupsLightCutsWhatHasItsLookFromTheGroup) {
+  const Ref<Group> group = groupOf({groupOf({cube})});
+  const Ref<LodGroup> painted = makeCube();
+  scene->removeChild(cube);
+  scene->insertChild(group);
+  group->insertChild(painted);
+  painted->setMaterial(makeValues(u"a", u"b"));
+  group->setMaterial(makeValues(u"a", u"b"));
+  light->setLightType(Light::kClipPlaneLight);
+  linkLightToNode(*light, *group);
+  generator.addClipLight(u"cut");
+  EXPECT_NEAR(draw(), 8, 1e-5);
+  const Ref<Light> other = make<Light>(u"other");
+  scene->insertChild(other);
+  other->setLightType(Light::kClipPlaneLight);
+  other->setLightDirection(krLinear::Normal::xAxis);
+  linkLightToNode(*other, *group);
+  EXPECT_NEAR(draw(), 4, 1e-5);
+  painted->setMaterial(nullptr);
+  EXPECT_NEAR(draw(), 8, 1e-5);
+}
+
 TEST_F(Outlines, ABoxKeepsItsCornerAlsoUnderMirrors) {
   addLight(Light::kClipBoxLight);
   light->setMatrix(shift(0.5, 0.5, 0.5));

@@ -233,6 +233,19 @@ TEST_F(Mirror, AllWhoShareAMeshHearOfItTwiceInAnUpdate) {
   data->removeOwner(&listener);
 }
 
+TEST_F(Mirror, ANewPartHasTheShapeToWhichItsMeshIsEditedInTheSameFrame) {
+  const Ref<MeshGeometry> former = makeSquare(1), added = new MeshGeometry;
+  const Ref<krSupport::GeometryData> data = former->getGeometryData();
+  root->insertChild(former);
+  frame();
+  data->compactMeshes().clear();
+  addSquare(*data, 0.5);
+  former->requestRecompile();
+  added->setGeometryData(data);
+  root->insertChildAtIndex(added, 0);
+  EXPECT_EQ(count(frame(), kRed), 16 * 16);
+}
+
 // Else the device would keep a copy of each. Nor does it keep what was changed, and so drawn by
 // itself, once that is merged again.
 TEST_F(Mirror, ManyNewMeshesAreMergedBeforeTheyAreDrawn) {

@@ -58,7 +58,7 @@ void GeometryData::setLoadState(LoadState state) {
   const Totals totals = measure();
   const std::lock_guard lock(m_stateMutex);
   m_totals = totals;
-  m_loadState = kLoaded;
+  if (m_loadState.exchange(kLoaded) == kLoaded) m_serial = ++sLastSerial;
 }
 
 bool GeometryData::isLoadedForGood() const {

@@ -60,7 +60,8 @@ class GeometryData : public kr::Thing, public PagedData, public DeletionSignalle
   // Names the content from one session to the next, for the draw cache.
   void setPersistId(const krString::IString& id) { m_persistId = id; }
   const krString::IString& getPersistId() const { return m_persistId.get(); }
-  // Names this object while the process runs; unlike its address, it never comes round again.
+  // Names the content while the process runs: edited meshes get another, and unlike an address none
+  // comes round again.
   std::uint64_t getSerial() const { return m_serial; }
 
   Meshes& compactMeshes() { return m_meshes; }
@@ -103,11 +104,11 @@ class GeometryData : public kr::Thing, public PagedData, public DeletionSignalle
 
   Meshes m_meshes;
   std::unique_ptr<AttributeFiles> m_attributeFiles;  // null without any
-  Totals m_totals;  // under m_stateMutex
+  Totals m_totals;                                   // under m_stateMutex
   std::atomic<LoadState> m_loadState = kUnloaded;
   OptionalText m_persistId;
   static std::atomic<std::uint64_t> sLastSerial;
-  const std::uint64_t m_serial = ++sLastSerial;
+  std::atomic<std::uint64_t> m_serial = ++sLastSerial;
 };
 
 }  // namespace krSupport

@@ -629,6 +629,14 @@ TEST_F(Shadows, FollowTheSceneWithinOneRefresh) {
   levels->insertChild(test::makeSquare(9));  // a render node of another kind takes over
   refresh.update();
   EXPECT_TRUE(queryAs<RenderNode>(QVRBridge::of(*levels)->getRenderNode())->HasShadowId(u"shadow"));
+  product->removeChild(second);
+  for (const auto& level : levels->getChildren()) {  // they grow
+    auto& mesh = dynamic_cast<krScene::MeshGeometry&>(*level);
+    mesh.setGeometryData(test::makeSquare(300, 50)->getGeometryData());
+    mesh.requestRecompile();
+  }
+  refresh.update();
+  expectShadowOf({{-200, 0, 37}, {100, 300, 63}}, *caster);
 
   root->removeChild(product);  // but it lives on
   refresh.update();

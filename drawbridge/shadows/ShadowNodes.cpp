@@ -11,6 +11,7 @@
 #include "qvr/Convert.h"
 #include "qvr/WorldWalk.h"
 #include "scene/geometry/MeshGeometry.h"
+#include "scene/lod/LodGroup.h"
 #include "scene/visitors/LeafNodeCollector.h"
 
 namespace krDrawBridge {
@@ -45,11 +46,22 @@ krSupport::BoundingBox boxAsDrawn(krScene::MeshGeometry& mesh) {
   return box.isUnbounded() ? box : box *= world;
 }
 
+// Of all levels: after an edit the group itself has the box of what was drawn before.
+krSupport::BoundingBox boxOfLevels(const krScene::LodGroup& group) {
+  krSupport::BoundingBox box;
+  for (const kr::Reference<Node>& level : group.getChildren())
+    box.unite(level->updateBoundingBox(false));
+  return box;
+}
+
 // A node's box, from the scene's own data if it has any, else from what is drawn.
 krLinear::Range3d boxOf(Node& node) {
   krSupport::BoundingBox box;
+  const auto* const group = dynamic_cast<const krScene::LodGroup*>(&node);
   if (auto* mesh = dynamic_cast<krScene::MeshGeometry*>(&node))
     box = boxAsDrawn(*mesh);
+  else if (group && !group->hasProperty(Node::kCollapsed))
+    box = boxOfLevels(*group);
   else
     node.getBoundingBox(box);
   for (const bool useBridge : {false, true})

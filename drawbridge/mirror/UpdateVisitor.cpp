@@ -433,12 +433,15 @@ void UpdateVisitor::apply(krScene::ImageGeometry& image) {
     node->setDepthState(RenderItem::_State(image.getDepthState()));
     bridge = addRenderNode(image, node);
   }
+  PacketRef packet;
   if ((clearDirtyFlags(image, Node::kDirtyImage, Node::kDirtyImage) || isNew) && bridge) {
     auto* node = queryAs<ImageNode>(bridge->getRenderNode());
     node->setFixedPixelSize(image.getIsFixedPixelSize());
     node->setOrientationConstraint(image.getOrientationConstraint());
+    packet = newPacket(node);
+    announce(*packet, kChangeOther);  // the world has another place for what faces the viewer
   }
-  finishNode(image, bridge.get());
+  finishNode(image, bridge.get(), packet);
 }
 
 // Text, font and width go together, as all three decide where the text is cut.

@@ -58,9 +58,12 @@ bool QVRIntersector::intersect(double x, double y) {
 // The overlay lies before everything, and the backplate behind. In the overlay the node whose
 // origin has the smallest z is on top. Then, as in the backplate, what has the greatest z itself,
 // and of several such the last. Their cameras see so far that z comes back with an error of some
-// thousandths.
+// thousandths. The scene counts by depth: the near plane of a parallel view may lie behind the eye,
+// and fixed matrices have an eye of their own.
 void QVRIntersector::sortHits() {
-  const krLinear::Point eye = m_renderer->getCamera()->getPosition();
+  const Camera& camera = *m_renderer->getCamera();
+  const krLinear::Point eye = camera.getPosition();
+  const krLinear::ProjMatrix view = camera.getViewMatrix();
   const auto isOf = [&](int element, int index) { return getHitElement(index) == element; };
   for (int i = 0; i < intersectionCount(); ++i) {
     float x, y, z;
@@ -71,17 +74,16 @@ void QVRIntersector::sortHits() {
     if (isOf(NativeRenderer::kDrawBackplate, i)) distance = std::numeric_limits<double>::infinity();
     m_hits.push_back({point, distance, i});
   }
-  const auto originZ = [&](int index) {
+  const auto originZ = [&](int index) -> double {
     const SharedMatrix* const place = getHitRenderNode(index)->WorldMatrix();
     return place ? place->mMatrix.mMatrix.m[14] : 0;
   };
   std::ranges::stable_sort(m_hits, {}, [&](const HitRecord& hit) {
     const int i = hit.intersectionIndex;
-    const bool isLabel = isOf(NativeRenderer::kDrawOverlay, i);
-    return isLabel || isOf(NativeRenderer::kDrawBackplate, i)
-               ? std::tuple(hit.distance, isLabel ? originZ(i) : 0, -std::round(hit.point.z * 100),
-                            -i)
-               : std::tuple(hit.distance, 0.f, 0., 0);
+    const double up = std::round(hit.point.z * 100);
+    if (isOf(NativeRenderer::kDrawOverlay, i)) return std::tuple(0, originZ(i), -up, -i);
+    if (isOf(NativeRenderer::kDrawBackplate, i)) return std::tuple(2, 0., -up, -i);
+    return std::tuple(1, (hit.point * view).z, 0., 0);
   });
 }
 

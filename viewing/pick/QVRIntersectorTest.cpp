@@ -5,6 +5,7 @@
 #include <random>
 
 #include "geometry/mesh/making/MeshRoundSolids.h"
+#include "scene/geometry/ImageGeometry.h"
 #include "scene/geometry/LineGeometry.h"
 #include "scene/light/Light.h"
 #include "viewing/viewer/TestViewer.h"
@@ -124,6 +125,38 @@ TEST_F(Picking, LabelsAreFoundWhereTheyAreSeen) {
     EXPECT_EQ(box->intersect(nullptr, 110, 25, 120, 30), 1);
     EXPECT_EQ(box->getHit(0), labels[2]);
     EXPECT_EQ(box->intersect(nullptr, 110, 65, 120, 70), 0);
+  }
+}
+
+TEST_F(Picking, AParallelViewMayReachBehindItsEye) {
+  viewer.getCamera(0)->setNearFarClip(-100, 100);
+  const auto label = square(u"0 0 1", 50, 50, 5);
+  label->setProperty(Node::kOverlay, true);
+  viewer.setOverlayRoot(krScene::test::groupOf({label}).get());
+  red->setMatrix(krScene::test::shift(2, 2, 30));  // the eye is at 10, and green at 2
+  frame();
+  EXPECT_EQ(frame().at(57, 57), kRed);
+  EXPECT_EQ(pick(5.75, 5.75)->getHit(0), red);
+  EXPECT_EQ(pick(5.25, 5.25, kScene | NativeRenderer::kDrawOverlay)->getHit(0), label);
+}
+
+// It has 32 pixels, however small its place is.
+TEST_F(Picking, AMarkerOfFixedSizeIsHitWhereItIsSeen) {
+  using krScene::ImageGeometry;
+  const Ref<ImageGeometry> marker = new ImageGeometry;
+  marker->setIsFixedPixelSize(true);
+  marker->setColor(0, 0, 1, 1);
+  marker->useColor(true);
+  marker->setMatrix(krScene::test::shift(12, 3).scale(0.1));
+  root->insertChild(marker);
+  for (const int constraint :
+       {ImageGeometry::kFaceViewer, ImageGeometry::kUnconstrained, ImageGeometry::kFaceViewer}) {
+    marker->setOrientationConstraint(constraint);
+    for (int i = 0; i < 2; ++i) frame();
+    const Picture picture = frame();
+    for (const double x : {10.0, 10.7, 12.0, 13.3, 14.0})
+      EXPECT_EQ(pick(x, 4)->getHit(0) == marker, picture.at(int(10 * x), 40) == kBlue) << x;
+    EXPECT_EQ(picture.at(133, 40) == kBlue, constraint == ImageGeometry::kFaceViewer);
   }
 }
 

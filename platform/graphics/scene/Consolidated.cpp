@@ -372,11 +372,13 @@ void LODConsolidatedWorld::Clear() {
   mOccurrences.Clear();
 }
 
-// A node without a box can't be culled by a cell's box, so it stays out of the cells.
+// A cell's box would cull a node without a box, and what a billboard shows beyond its box. So both
+// stay out of the cells.
 RenderNodeList* LODConsolidatedWorld::ListFor(ARenderNode& node) {
   if (node.Flags() & (kNodeNeverConsolidate | kNodeConsolidationOff)) return &mNodes;
   if (node.Flags() & kNodeChanged) return &mOccurrences;
-  return node.WorldBox().IsEmpty() ? &mNodes : nullptr;
+  const bool hasBillboard = node.Flags() & kNodeHasBillboard;
+  return hasBillboard || node.WorldBox().IsEmpty() ? &mNodes : nullptr;
 }
 
 void LODConsolidatedWorld::Place(ARenderNode* node) {

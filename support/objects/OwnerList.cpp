@@ -38,6 +38,14 @@ struct OwnerList::Index {
     slots[place] = slot;
   }
 
+  // Nobody was entered behind the last. Gaps of owners that come and go, one after the other at the
+  // same address, would all stand in the way of the next.
+  void forgetLast(Owner* owner, int slot) {
+    int place = placeOf(owner);
+    while (slots[place] != slot) place = next(place);
+    slots[place] = kNone;
+  }
+
   kr::vector<int> slots;  // a power of two, at most half of them used
   int gaps = 0;
 };
@@ -87,6 +95,11 @@ bool OwnerList::remove(Owner* owner) {
   if (slot < 0) return false;
   if (!m_index) {
     m_slots.erase(m_slots.begin() + slot);
+    return true;
+  }
+  if (slot == m_slots.size() - 1) {
+    m_index->forgetLast(owner, slot);
+    m_slots.eraseBack();
     return true;
   }
   m_slots[slot] = gap();

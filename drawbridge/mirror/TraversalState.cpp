@@ -81,7 +81,7 @@ bool TraversalState::getOcclusionTexture(IString& path) const {
 IString TraversalState::getOcclusionAttribute(int level) const {
   IString file;
   const Node& node = *top().node;
-  if (!getLodGroup() && !node.hasMaterial()) return file;
+  if (!node.hasAppearance()) return file;
   const auto properties = node.getAppearance()->getObjectProperties();
   if (!properties || !properties->hasOcclusionPerVertexData()) return file;
   if (getLodGroup())

@@ -7,6 +7,7 @@
 #include "drawbridge/nodes/LeafNodes.h"
 #include "drawbridge/nodes/MeshNode.h"
 #include "drawbridge/nodes/RPCNode.h"
+#include "drawbridge/shadows/CutAgent.h"
 #include "qvr/Convert.h"
 #include "qvr/WorldWalk.h"
 #include "scene/geometry/CircleGeometry.h"
@@ -121,8 +122,10 @@ UpdateVisitor::UpdateVisitor(WorldManager& worlds, kr::Reference<EffectSource> e
 
 void UpdateVisitor::visit(Node& root) {
   m_root = &root;
-  m_looks.clear();
   if (m_state.shouldTraverse(root)) visitNode(root);
+  m_looks.clear();  // shadows would count what is held here among their receivers
+  m_shadowed = {};
+  m_areCut.clear();
 }
 
 void UpdateVisitor::visitNode(Node& node) {
@@ -181,6 +184,23 @@ UpdateVisitor::BridgeRef UpdateVisitor::addRenderNode(Node& node, AutoPtr<ARende
   return QVRBridge::of(node);
 }
 
+bool UpdateVisitor::isCut(EffectInstance* effect) {
+  const auto [known, isNew] = m_areCut.emplace(effect, false);
+  if (isNew) known->second = CutAgent::isCut(effect);
+  return known->second;
+}
+
+// Of a node that casts one. A caster watches the nodes that the host has named, and doesn't hear of
+// a group above them that is hidden or cut.
+bool UpdateVisitor::changesShadow(ChangePacket& packet) {
+  auto* const node = queryAs<RenderNode>(packet.Node());
+  if (!node || node->ShadowIds().size() == 0) return false;
+  if (packet.Changes() & (kChangeShow | kChangeHide)) return true;
+  auto* const own = queryAs<NodeChangePacket>(&packet);
+  return own && packet.Changes() & kChangeEffects &&
+         (isCut(node->EffectInst()) || isCut(own->effectInst()));
+}
+
 // Adds what the node inherits to the packet with its content, and posts that.
 void UpdateVisitor::finishNode(Node& node, QVRBridge* bridge, PacketRef packet) {
   if (bridge) {
@@ -192,6 +212,7 @@ void UpdateVisitor::finishNode(Node& node, QVRBridge* bridge, PacketRef packet) 
     if (m_state.isDirty(Node::kDirtyAppearance)) bridge->setHasAppearance(m_state.hasAppearance());
     bridge->setOutdated(false);
 
+    if (changesShadow(*packet)) m_worlds.setShadowsChanged();
     if (IChangePacket::AffectsWorldBox(packet->Changes())) node.dirtyBoundingBox(true, false);
     if (packet->Changes()) manager.ChangeNode(packet);
     if (manager.ChangePacketCount() >= kPacketsInBatch) manager.SyncChanges();

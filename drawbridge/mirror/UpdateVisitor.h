@@ -1,6 +1,8 @@
 #pragma once
 
 #include <map>
+#include <tuple>
+#include <unordered_map>
 #include <utility>
 #include <vector>
 
@@ -61,6 +63,8 @@ class UpdateVisitor : public krScene::NodeVisitor {
   BridgeRef findBridge(krScene::Node& node);
   BridgeRef addRenderNode(krScene::Node& node, AutoPtr<ARenderNode> renderNode);
   void finishNode(krScene::Node& node, QVRBridge* bridge, PacketRef packet = nullptr);
+  bool isCut(EffectInstance* effect);
+  bool changesShadow(ChangePacket& packet);
   void updateMatrix(ChangePacket& packet) const;
   void updateVisibility(ChangePacket& packet, UpdateObjectManager& manager) const;
 
@@ -78,6 +82,7 @@ class UpdateVisitor : public krScene::NodeVisitor {
                     LineNodeChangePacket& packet) const;
   void updateAppearance(const krScene::Node& node, NodeChangePacket& packet,
                         const AppearanceRef& appearance);
+  AppearanceRef lookOfPart(const krScene::Node& part);
   const Look& findLook(const krScene::Node& node, const AppearanceRef& appearance);
   void updateRPCAppearance(RPCNodeChangePacket& packet, const AppearanceRef& appearance);
   void addNormalDepthEffects(NodeChangePacket& packet, const AppearanceRef& appearance);
@@ -87,9 +92,13 @@ class UpdateVisitor : public krScene::NodeVisitor {
   WorldManager& m_worlds;
   kr::Reference<EffectSource> m_effects;
   bool m_rtUpdateMode;
-  // The last look of each material in each world, which most of its nodes share. Good for
-  // one walk, as lights and shadows come and go between two.
-  std::map<std::pair<const krSupport::ParameterGroup*, WorldKey>, Look> m_looks;
+  // The last look of each material in each world, with and without shadows on it, which most of its
+  // nodes share. Good for one walk, as lights and shadows come and go between two.
+  std::map<std::tuple<const krSupport::ParameterGroup*, bool, WorldKey>, Look> m_looks;
+  struct {
+    AppearanceRef ofGroup, ofPart;
+  } m_shadowed;  // the last that parts share
+  std::unordered_map<const EffectInstance*, bool> m_areCut;
   const krScene::Node* m_root = nullptr;
   std::vector<std::pair<kr::Reference<krScene::Node>, int>> m_waiting;  // with the flag to set
   bool m_locatorsMayWait = true;

@@ -1,4 +1,6 @@
 // The part of the UpdateVisitor that decides how nodes look.
+#include <algorithm>
+
 #include "drawbridge/mirror/UpdateVisitor.h"
 #include "drawbridge/nodes/LeafNodes.h"
 #include "drawbridge/nodes/RPCNode.h"
@@ -12,6 +14,7 @@ namespace krDrawBridge {
 using krScene::Appearance;
 using krScene::MaterialCatalog;
 using krScene::Node;
+using krScene::ObjectProperties;
 using krSupport::ParameterConstants;
 
 namespace {
@@ -66,6 +69,30 @@ kr::Reference<Appearance> normalDepthAppearance(const Appearance& source) {
   return appearance;
 }
 
+kr::Reference<ObjectProperties> withOcclusion(const kr::Reference<ObjectProperties>& look,
+                                              const ObjectProperties& baked) {
+  const kr::Reference<ObjectProperties> all =
+      look ? new ObjectProperties(*look)
+           : new ObjectProperties(u"", ObjectProperties::getDrawType());
+  for (const int word :
+       {ParameterConstants::kOcclusionSource, ParameterConstants::kOcclusionTexture,
+        ParameterConstants::kOcclusionEnable, ParameterConstants::kOcclusionFactor,
+        ParameterConstants::kOcclusionColor})
+    if (const auto parameter = baked.getParameterByConstant(word)) {
+      all->removeParameterByName(parameter->getName());
+      all->addParameter(parameter);
+    }
+  return all;
+}
+
+bool haveSameShadows(const Appearance& part, const Appearance& look) {
+  const auto isSame = [&](const auto& light) {
+    return part.getShadowing(light.first) == look.getShadowing(light.first);
+  };
+  return part.getEnvShadowing() == look.getEnvShadowing() &&
+         std::ranges::all_of(look.getLightMap(), isSame);
+}
+
 Appearance::Material selectionMaterial(const TraversalState& state, const Node& node) {
   MaterialCatalog& catalog = MaterialCatalog::instance();
   if (!state.isVisible()) return nullptr;
@@ -102,7 +129,7 @@ void UpdateVisitor::updateStroke(const Node& node, const krSupport::ParameterGro
 void UpdateVisitor::updateNodeState(const Node& node, NodeChangePacket& packet,
                                     UpdateObjectManager* manager) {
   const AppearanceRef appearance =
-      m_state.isDirty(Node::kDirtyAppearance) ? m_state.getAppearance() : nullptr;
+      m_state.isDirty(Node::kDirtyAppearance) ? lookOfPart(node) : nullptr;
   if (auto* line = appearance ? queryAs<LineNodeChangePacket>(&packet) : nullptr) {
     updateStroke(node, *appearance->getMaterial(), *line);
   } else if (appearance && queryAs<RenderNode>(packet.Node())) {
@@ -131,10 +158,30 @@ void UpdateVisitor::updateAppearance(const Node& node, NodeChangePacket& packet,
   addNormalDepthEffects(packet, appearance);
 }
 
+// A part that has its look from a group still has shadows and baked occlusion of its own.
+UpdateVisitor::AppearanceRef UpdateVisitor::lookOfPart(const Node& part) {
+  const AppearanceRef look = m_state.getAppearance();
+  if (!look || part.hasMaterial() || !part.hasAppearance()) return look;
+  const AppearanceRef own = part.getAppearance();
+  const auto properties = own->getObjectProperties();
+  const bool isBaked =
+      properties && (properties->hasOcclusionTexture() || properties->hasOcclusionPerVertexData());
+  if (!isBaked && !own->hasShadowing()) return look;
+  if (!isBaked && m_shadowed.ofGroup == look && haveSameShadows(*own, *m_shadowed.ofPart))
+    return m_shadowed.ofPart;
+
+  const AppearanceRef both = new Appearance(*own);
+  *both = *look;  // but for the shadows
+  if (isBaked) both->setObjectProperties(withOcclusion(look->getObjectProperties(), *properties));
+  both->clearDirtyFlags();
+  if (!isBaked) m_shadowed = {look, both};
+  return both;
+}
+
 const UpdateVisitor::Look& UpdateVisitor::findLook(const Node& node,
                                                    const AppearanceRef& appearance) {
   const WorldKey world = m_worlds.getWorldKey(node);
-  Look& look = m_looks[{appearance->getMaterial().get(), world}];
+  Look& look = m_looks[{appearance->getMaterial().get(), appearance->hasShadowing(), world}];
   // The ray tracer shows the backplate whose look was asked for last.
   const bool isBackplate = world.first == kUnderlayWorld;
   // Listeners may change the material meanwhile, which marks all appearances that hold it.

@@ -52,6 +52,9 @@ class WorldManager : public kr::Thing {
   // The render nodes that have joined a world since the last call; from the first call on.
   using RenderNodes = std::vector<AutoPtr<ARenderNode>>;
   RenderNodes takeNewNodes();
+  // Whether a node that casts a shadow was hidden, shown or cut since the last call.
+  bool takeShadowsChanged() { return std::exchange(m_shadowsChanged, false); }
+  void setShadowsChanged() { m_shadowsChanged = true; }
 
   void syncChanges();
   void reset();                                              // empties the worlds
@@ -91,6 +94,7 @@ class WorldManager : public kr::Thing {
   bool m_useConsolidation = true;
   bool m_consolidating = false;
   std::optional<RenderNodes> m_newNodes;
+  bool m_shadowsChanged = false;
   Thresholds m_thresholds;
 };
 

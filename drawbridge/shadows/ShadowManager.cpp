@@ -160,9 +160,11 @@ bool ShadowManager::synchronize() {
   bool mustDraw = false;
   const auto all = casters();
   const auto newNodes = m_worlds ? m_worlds->takeNewNodes() : WorldManager::RenderNodes();
+  const bool haveChanged = m_worlds && m_worlds->takeShadowsChanged();
   // The last first: of a light's casters it has the parts that are below receivers of several.
   for (const auto& caster : std::views::reverse(all)) {
     caster->markNewNodes(newNodes);
+    if (haveChanged) caster->setDirty(ShadowCaster::kDirtyRefresh, true);
     if (caster->getVisibilityMask() == 0) continue;
     if (caster->getShadowType() == ShadowCaster::kShadowTypeCascaded)
       caster->setSceneCamera(m_sceneCamera);

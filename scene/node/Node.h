@@ -253,7 +253,8 @@ class Node : public krSupport::Owner,
   virtual bool needToMaintainSceneHierarchy() const;
   void setMaintainSceneHierarchyIfNeeded();
 
-  kr::Reference<Appearance> getAppearance() const;  // never null
+  kr::Reference<Appearance> getAppearance() const;  // never null: it is made on first use
+  bool hasAppearance() const { return m_appearance != nullptr; }
   bool hasMaterial() const { return m_appearance && m_appearance->isValid(); }
   virtual kr::Reference<krSupport::ParameterGroup> getBaseMaterial() const;
   void setMaterial(const kr::Reference<krSupport::ParameterGroup>& material);

@@ -97,6 +97,55 @@ class HostCalls : public Settings {
   Ref<ShadowCaster> caster = new ShadowCaster;
 };
 
+// The caster only watches the part.
+TEST_F(HostCalls, TheShadowGoesWithAPartWhoseAssemblyIsHidden) {
+  const Ref<Node> part = Node::getNodeById(u"a");
+  root->removeChild(part);
+  const Ref<krScene::Group> assembly = krScene::test::groupOf({part});
+  assembly->setMatrix(shift(7, 5));
+  root->insertChild(assembly);
+  Stand stand(*this);
+  caster = stand.viewer.addShadowCaster(caster);
+  const auto draw = [&] {
+    for (int i = 0; i < 3; ++i) frameOf(stand.viewer);
+    return frameOf(stand.viewer);
+  };
+  const Picture shown = draw();
+  assembly->setIsVisible(false);
+  const Picture hidden = draw();
+  caster->setIsEnabled(false);
+  EXPECT_EQ(draw().countDifferent(hidden), 0);
+  assembly->setIsVisible(true);
+  EXPECT_GT(draw().countDifferent(shown, 20), 100);
+}
+
+// It has its look from the root at first.
+TEST_F(HostCalls, TheShadowStaysOnAGroundThatAnotherGroupPaints) {
+  const Ref<Node> ground = Node::getNodeById(u"ground");
+  const auto white = ground->getBaseMaterial();
+  const auto paint = [&](Node& node) {
+    node.setMaterial(white);
+    krScene::linkLightToNode(*lamp, node);
+  };
+  Node::getNodeById(u"a")->setMatrix(shift(7, 5));
+  root->removeChild(ground);
+  const Ref<krScene::Group> floors = krScene::test::groupOf({ground});
+  root->insertChild(floors);
+  ground->setMaterial(nullptr);
+  paint(*root);
+  Stand stand(*this);
+  caster = stand.viewer.addShadowCaster(caster);
+  const auto draw = [&] {
+    for (int i = 0; i < 3; ++i) frameOf(stand.viewer);
+    return frameOf(stand.viewer);
+  };
+  draw();
+  paint(*floors);
+  const Picture shown = draw();
+  caster->setIsEnabled(false);
+  EXPECT_GT(draw().countDifferent(shown, 20), 100);
+}
+
 TEST_F(HostCalls, LeadToThePictureOfAFreshViewer) {
   auto stand = std::make_unique<Stand>(*this);
   const auto below = [&](int n) { return int(random() % n); };

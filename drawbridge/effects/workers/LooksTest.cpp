@@ -122,6 +122,19 @@ TEST_P(BothLooks, DrawStatesTakeThePlaceOfTheMaterial) {
   }
 }
 
+TEST_P(BothLooks, BakedOcclusionStaysWithAPartThatItsGroupPaints) {
+  const Material paint = material(u"TPF", {red});
+  const Picture plain = shoot("plain", paint);
+  object->getAppearance()->forceDrawPropertyS(u"occlusionSource", u"texture");
+  object->getAppearance()->forceDrawPropertyS(u"occlusionTexture", tiles);
+  const Picture baked = shoot("baked", paint);
+  EXPECT_TRUE(differ(plain, baked));
+  *root->getAppearance() = *object->getAppearance();
+  root->getAppearance()->setObjectProperties(nullptr);
+  object->setMaterial(nullptr);
+  EXPECT_FALSE(differ(shoot("by the group"), baked));
+}
+
 TEST_P(BothLooks, MeasuredPaint) {
   const Values paint = {{u"xriteDiffuse", u"0.1 0.3 0.8"},
                         {u"fresnel", u"0.04 1 5 1"},

@@ -399,12 +399,13 @@ TEST_F(MeshOffsetTest, SlotsThatWidenBecomeSolid) {
 }
 
 // Where the cut has a vertex beside a corner of the blade, in a chamfer or not, and where turned
-// parts have rounded coordinates.
+// parts have rounded coordinates. The groove's first corner decides how its sides are divided.
 TEST_F(MeshOffsetTest, LacqueredGroovesStayOpen) {
   const struct {
     double chamfer, start, turn;  // start: of the groove
-  } cases[] = {{1, 0.5, 0}, {1, 0.75, 0}, {2, 1.5, 0}, {1, 4.25, 0.4}};
-  for (const auto& [chamfer, start, turn] : cases) {
+    int corner;
+  } cases[] = {{1, 0.5, 0, 0}, {1, 0.5, 0, 1}, {1, 0.75, 0, 0}, {2, 1.5, 0, 0}, {1, 4.25, 0.4, 0}};
+  for (const auto& [chamfer, start, turn, corner] : cases) {
     const auto makeBlade = [&](double layer) {  // all its sides are moved outwards by that
       const double slant = (std::numbers::sqrt2 - 1) * layer;
       CompactMesh blade = makePrism({{-layer, 0, -layer},
@@ -414,7 +415,10 @@ TEST_F(MeshOffsetTest, LacqueredGroovesStayOpen) {
                                      {-layer, 0, 6 + layer}},
                                     3 + 2 * layer);
       const double low = start + layer, high = start + 1.5 - layer;
-      CompactMesh groove = makePrism({{-1, 0, low}, {30, 0, low}, {30, 0, high}, {-1, 0, high}}, 3);
+      kr::vector<krLinear::Point> sides = {
+          {-1, 0, low}, {30, 0, low}, {30, 0, high}, {-1, 0, high}};
+      std::rotate(sides.begin(), sides.begin() + corner, sides.end());
+      CompactMesh groove = makePrism(sides, 3);
       for (MeshVertex& p : std::span(groove.getVertices(), 8)) p.y += float(1 + 2 * layer);
       meshReverseWinding(groove, true);
       kr::list<MeshPlacement> parts;

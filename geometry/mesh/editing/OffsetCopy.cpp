@@ -214,7 +214,6 @@ class CopyBuilder {
   // The end takes over the sides of a copy that was at its place, and so their normal. But where
   // that changes nothing, it has them already: cuts leave such vertices beside corners.
   bool contract(TopoMeshEdge e) {
-    constexpr double kNothing = 1e-3;  // in distances: thin layers have rounded coordinates
     const TopoMeshVertex end = e.secondVertex();
     const double change = changeBy(e);
     const bool bringsSides =
@@ -231,7 +230,8 @@ class CopyBuilder {
     return true;
   }
 
-  static constexpr double kNextToNothing = 0.03;  // in distances
+  // In distances. Thin layers have rounded coordinates.
+  static constexpr double kNothing = 1e-3, kNextToNothing = 0.03;
 
   // Copies that moved lie together on new sharp edges. Those in walls lie on the ones of the other
   // side, in a film that encloses nothing: as far as it ends in the wall, it goes back into the
@@ -469,8 +469,13 @@ class CopyBuilder {
 
   // Swaps edges around copies in folds if less is folded then, or else contracts one: first where
   // that changes next to nothing, and then where it isn't more than the distance: folds are better
-  // than a corner that is lost.
+  // than a corner that is lost. Before that go copies that change nothing at all: cuts leave
+  // vertices beside corners, closer than a layer is thick, and an edge that is swapped there can
+  // lead across a groove.
   void unfold() {
+    forEachBesideChanges([&](TopoMeshVertex copy) {
+      if (isFolded(copy)) contractFold(copy, kNothing * m_distance);
+    });
     const auto isLessFolded = [&](TopoMeshVertex a, TopoMeshVertex b, TopoMeshVertex c,
                                   TopoMeshVertex d) { return isWorthASwap(a, b, c, d); };
     for (const double mostChange : {kNextToNothing * m_distance, m_distance}) {

@@ -49,19 +49,18 @@ bool BodyCells::isSolid(const Windings& windings) const {
     last = winding.first;
     (m_pieces[last].isTool() ? cavities : bodies).push_back(last);
   }
-  if (!m_isFound) return last >= 0 && !m_pieces[last].isTool();
+  if (!m_found) return last >= 0 && !m_pieces[last].isTool();
   return int(bodies.size()) > countHollow(bodies, cavities);
 }
 
-// Each cavity takes away one body that can hold it, or any one if it lies in several, as where two
-// have grown together. So several that cross in one body take away that alone.
+// Each cavity takes away one body in which it mostly lies, or any one if there is none, as where
+// two have grown together. So several that cross in one body take away that alone.
 int BodyCells::countHollow(const std::vector<int>& bodies, const std::vector<int>& cavities) const {
   std::vector<int> takenBy(bodies.size(), -1);
   std::vector<bool> isTried;
   const std::function<bool(int)> take = [&](int cavity) {
-    const GrownPieces::Piece& own = m_pieces[cavity];
     const auto canHold = [&](int body) {
-      return m_pieces[body].volume > -own.volume && m_pieces[body].box.contains(own.box);
+      return std::ranges::count(m_found->holders[cavity], body) > 0;
     };
     const bool isInOne = std::ranges::any_of(bodies, canHold);
     for (std::size_t i = 0; i < bodies.size(); ++i) {

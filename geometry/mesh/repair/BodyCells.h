@@ -7,6 +7,7 @@
 #include <utility>
 #include <vector>
 
+#include "geometry/mesh/repair/FoundBodies.h"
 #include "geometry/mesh/repair/GrownPieces.h"
 
 namespace krGeom {
@@ -19,8 +20,9 @@ class BodyCells {
  public:
   using Windings = std::vector<std::pair<int, int>>;  // of bodies in their order, without zeros
 
-  BodyCells(const GrownPieces& pieces, bool isFound)
-      : m_pieces(pieces), m_isFound(isFound), m_cells(1) {
+  // Without those found, bodies have an order.
+  BodyCells(const GrownPieces& pieces, const FoundBodies* found)
+      : m_pieces(pieces), m_found(found), m_cells(1) {
     m_numbers[{}] = 0;
   }
 
@@ -53,7 +55,7 @@ class BodyCells {
   int countHollow(const std::vector<int>& bodies, const std::vector<int>& cavities) const;
 
   const GrownPieces& m_pieces;
-  const bool m_isFound;
+  const FoundBodies* const m_found;
   std::vector<Cell> m_cells;
   std::map<Windings, int> m_numbers;
   std::unordered_map<std::int64_t, int> m_ways;  // from cells into bodies, or out of them

@@ -40,7 +40,7 @@ class BodyFinder {
   void findLines();
   std::vector<std::pair<int, int>> findTwins() const;
   bool isInSheet(int piece) const;
-  int findAround(int piece) const;
+  int findAround(int piece, std::vector<int>& holders) const;
   using Samples = std::vector<std::array<Point, 2>>;  // just within and just beyond
   Samples findSamples(int piece) const;
   std::array<double, 2> findShares(const Samples& samples, int other) const;
@@ -54,7 +54,7 @@ class BodyFinder {
   bool isHollowTurned(int shell) const;
   bool isTurnedAlone(int piece) const;
   void turn(int piece, FoundBodies& found);
-  void sort(std::vector<std::pair<int, int>>& touching);
+  void sort(FoundBodies& found);
 
   GrownPieces& m_pieces;
   std::vector<int> m_bySize;  // the largest first
@@ -175,8 +175,9 @@ std::array<double, 2> BodyFinder::findShares(const Samples& samples, int other) 
 }
 
 // The smallest larger body that holds all of a cavity, whatever crosses that, else one in which it
-// mostly lies. Bodies that are hollow there don't count, so what is wound wrongly has none: -1.
-int BodyFinder::findAround(int piece) const {
+// mostly lies. Bodies that are hollow there don't count, so what is wound wrongly has none: -1. The
+// holders are all larger bodies in which it mostly lies, hollow there or not.
+int BodyFinder::findAround(int piece, std::vector<int>& holders) const {
   const double least = std::abs(m_pieces[piece].volume) * (1 + 1e-9);
   const Samples samples = findSamples(piece);
   std::vector<int> around;  // those that hold all of it last
@@ -186,10 +187,12 @@ int BodyFinder::findAround(int piece) const {
     if (!m_pieces[other].isBody || (m_isInsideOut[other] && !isCavity)) continue;
     const auto [within, beyond] = findShares(samples, other);
     if (!isMost(within, beyond)) continue;
-    if (isCavity)
+    if (isCavity) {
       std::erase(around, m_around[other]);
-    else
-      around.insert(within > kNearlyAll ? around.end() : around.begin(), other);
+      continue;
+    }
+    around.insert(within > kNearlyAll ? around.end() : around.begin(), other);
+    holders.push_back(other);
   }
   return around.empty() ? -1 : around.back();
 }
@@ -256,7 +259,7 @@ bool BodyFinder::isTurnedAlone(int piece) const {
 // cavity faces the other way than its body.
 FoundBodies BodyFinder::find() {
   const int n = m_pieces.size();
-  FoundBodies found{std::vector<bool>(n), m_touching};
+  FoundBodies found{std::vector<bool>(n), m_touching, std::vector<std::vector<int>>(n)};
   std::vector<bool> isToStay(n);
   m_isInsideOut.resize(n), m_around.assign(n, -1);
   for (int i = 0; i < n; ++i) m_isInsideOut[i] = m_pieces[i].isTool();
@@ -265,7 +268,7 @@ FoundBodies BodyFinder::find() {
     if (m_isInsideOut[i] && m_isInsideOut[k]) isWithAlike[i] = isWithAlike[k] = true;
   for (const int i : m_bySize) {
     if (!m_isInsideOut[i]) continue;
-    const int around = findAround(i);
+    const int around = findAround(i, found.holders[i]);
     if (around >= 0 && found.isToTurn[around] == found.isToTurn[i]) {
       m_around[i] = around;
       found.touching.emplace_back(i, around);
@@ -278,7 +281,7 @@ FoundBodies BodyFinder::find() {
   }
   if (std::ranges::count(found.isToTurn, true) > 0) return found;
   for (int i = 0; i < n; ++i) m_pieces[i].isBody = m_pieces[i].isBody && !isToStay[i];
-  sort(found.touching);
+  sort(found);
   return found;
 }
 
@@ -300,7 +303,7 @@ void BodyFinder::turn(int piece, FoundBodies& found) {
     if (turnsWithIt(i)) turnOne(i);
 }
 
-void BodyFinder::sort(std::vector<std::pair<int, int>>& touching) {
+void BodyFinder::sort(FoundBodies& found) {
   std::vector<std::vector<int>> cavities(m_pieces.size());
   for (const int i : m_bySize) {
     if (m_around[i] >= 0) cavities[m_around[i]].push_back(i);
@@ -314,7 +317,13 @@ void BodyFinder::sort(std::vector<std::pair<int, int>>& touching) {
   order.insert(order.end(), others.begin(), others.end());
   std::vector<int> numbers(order.size());
   for (std::size_t i = 0; i < order.size(); ++i) numbers[order[i]] = int(i);
-  for (auto& [i, k] : touching) i = numbers[i], k = numbers[k];
+  for (auto& [i, k] : found.touching) i = numbers[i], k = numbers[k];
+  std::vector<std::vector<int>> holders;
+  for (const int i : order) {
+    for (int& holder : found.holders[i]) holder = numbers[holder];
+    holders.push_back(std::move(found.holders[i]));
+  }
+  found.holders.swap(holders);
   m_pieces.sort(order);
 }
 

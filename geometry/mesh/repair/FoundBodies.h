@@ -14,6 +14,7 @@ struct FoundBodies {
   std::vector<bool> isToTurn;                 // pieces; if there are any, all else is left open
   std::vector<std::pair<int, int>> touching;  // those that cross or touch, or are in one
                                               // place, and cavities with what is around them
+  std::vector<std::vector<int>> holders;      // the bodies in which each cavity mostly lies
 };
 
 // Brings the pieces into an order that suits how they are united: what is hollow, each with its

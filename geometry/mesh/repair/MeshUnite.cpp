@@ -306,7 +306,7 @@ std::vector<int> Union::choose() {
   std::vector<int> cluster, failed;
   for (int part = 0; part < int(m_parts.size()); ++part) {
     if (m_cellOf[part] >= 0 || !isBody(m_parts[part].triangle)) continue;
-    BodyCells cells(m_pieces, m_found != nullptr);
+    BodyCells cells(m_pieces, m_found);
     const bool isGood = findCells(part, cells, cluster);
     if (isGood) chooseIn(cluster, cells);
     const std::set<int> lost = cells.findLost();
@@ -373,7 +373,7 @@ void Union::chooseUncut() {
   for (int i = 0; i < m_pieces.size(); ++i) {
     if (!m_pieces[i].isBody || m_isCut[i] || m_stays[i]) continue;
     if (m_found && m_groupSizes[m_groups[i]] == 1) continue;
-    BodyCells cells(m_pieces, m_found != nullptr);
+    BodyCells cells(m_pieces, m_found);
     const int behind = cells.beside(0, i, 1), first = m_pieces[i].triangles[0];
     cells.placeFirst(findWindings(middleOf(m_pieces.surface().getTriangles()[first]), first));
     if (cells.isSolid(0) || !cells.isSolid(behind)) drop(i);

@@ -133,6 +133,12 @@ TEST(MeshUnite, BodiesThatCrossBecomeOne) {
                   {{3, 3, 3}, {3, 3, 3}, 0, true},
                   {{1, 1, 2}, {4, 4, 2.5}}}),
        485.5},
+      {"a cup in a vessel, whose cavity comes out of it up to the lid",
+       makeBoxes({{{9, 9, 9}, {0, 0, 0}},
+                  {{7, 7, 7}, {1, 1, 1}, 0, true},
+                  {{4, 4, 5}, {2, 2, 2}},
+                  {{2, 2, 5}, {3, 3, 3}, 0, true}}),
+       386 + 80 - 16},
   };
   for (const auto& [name, input, volume] : cases) {
     for (CompactMesh mesh : {input, withOwnCorners(input)}) {

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <array>
-#include <cfloat>
 
 #include "geometry/mesh/connectivity/MeshPlaces.h"
 #include "geometry/mesh/elements/JoinedSets.h"
@@ -11,41 +10,12 @@
 #include "geometry/mesh/repair/FloatLengths.h"
 #include "geometry/mesh/repair/MeshBodies.h"
 #include "geometry/mesh/repair/MeshOrient.h"
+#include "geometry/space/TriangleDepth.h"
 #include "krLinear/operations.h"
 #include "krUtil/Progress.h"
 
 namespace krGeom {
 namespace {
-
-using Corners = std::array<krLinear::Point, 3>;
-
-// How far one of them would have to move this way until it has passed the other.
-double overlapAlong(const krLinear::Vector& way, const Corners& a, const Corners& b) {
-  const auto rangeOf = [&](const Corners& corners) {
-    return std::ranges::minmax(
-        {way * (corners[0] - a[0]), way * (corners[1] - a[0]), way * (corners[2] - a[0])});
-  };
-  const auto [lowA, highA] = rangeOf(a);
-  const auto [lowB, highB] = rangeOf(b);
-  return std::min(highA - lowB, highB - lowA) / way.length();
-}
-
-// The shortest way to go until they don't cross. It leads across one of them or across a side of
-// each.
-double depthOf(const Corners& a, const Corners& b) {
-  const auto side = [](const Corners& corners, int i) {
-    return corners[nextCorner(i)] - corners[i];
-  };
-  double least = DBL_MAX;
-  const auto tryWay = [&](const krLinear::Vector& way) {
-    if (way.length2() > 0) least = std::min(least, overlapAlong(way, a, b));
-  };
-  for (const Corners& corners : {a, b}) tryWay(cross(side(corners, 0), side(corners, 1)));
-  for (int i = 0; i < 3; ++i) {
-    for (int k = 0; k < 3; ++k) tryWay(cross(side(a, i), side(b, k)));
-  }
-  return least;
-}
 
 // Of all that touches each triangle.
 std::vector<double> findReaches(const CompactMesh& mesh) {
@@ -131,12 +101,12 @@ bool MeshCharacteristics::computeIntersection() {
   const auto cornersOf = [this](const MeshIntersectPair& pair) {
     const MeshTriangle& triangle = m_mesh.getTriangles()[pair.start.triangle];
     const auto corner = [&](int i) { return m_mesh.getVertices()[triangle[i]].asPoint(); };
-    return Corners{corner(0), corner(1), corner(2)};
+    return std::array{corner(0), corner(1), corner(2)};
   };
   std::vector<double> reaches;
   if (m_testedDepth > 0 && !pairs.empty()) reaches = findReaches(m_mesh);
   for (std::size_t i = 0; i < pairs.size(); i += 2) {
-    if (m_testedDepth > 0 && depthOf(cornersOf(pairs[i]), cornersOf(pairs[i + 1])) <=
+    if (m_testedDepth > 0 && crossingDepth(cornersOf(pairs[i]), cornersOf(pairs[i + 1])) <=
                                  m_testedDepth * reaches[pairs[i].start.triangle])
       continue;
     for (const std::size_t side : {i, i + 1}) m_intersecting.setBit(pairs[side].start.triangle);

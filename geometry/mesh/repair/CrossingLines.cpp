@@ -104,6 +104,24 @@ void CrossingLines::numberPasses() {
   }
 }
 
+void CrossingLines::leaveOut(const std::vector<bool>& isLeft) {
+  std::vector<Line> lines;
+  std::vector<Pass> passes;
+  for (std::size_t i = 0; i < m_lines.size(); ++i) {
+    if (isLeft[i]) continue;
+    Line& line = lines.emplace_back(std::move(m_lines[i]));
+    for (int& end : line.points) {  // as in findLine
+      if (isNew(end)) passes.push_back(m_passes[end - m_places.size()]);
+      end = isNew(end) ? int(passes.size()) - 1 : ~end;
+    }
+  }
+  m_lines.swap(lines), m_passes.swap(passes);
+  m_ways.clear(), m_links.clear();
+  m_firstLink.assign(m_firstLink.size(), 0);
+  numberPasses();
+  linkTriangles();
+}
+
 void CrossingLines::linkTriangles() {
   std::vector<std::array<int, 3>> links;  // triangle, other, line
   for (std::size_t i = 0; i < m_lines.size(); ++i) {

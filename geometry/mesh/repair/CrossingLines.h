@@ -33,6 +33,10 @@ class CrossingLines {
   CrossingLines(const CompactMesh& surface, const std::vector<krLinear::Point>& places,
                 const BitVector& isWanted);
 
+  // Takes away some of the lines, as if their triangles didn't cross. Of those that meet somewhere,
+  // all have to go or none.
+  void leaveOut(const std::vector<bool>& isLeft);
+
   // Adds the points where three triangles meet to their lines. There may be very many of them.
   void findCorners();
 

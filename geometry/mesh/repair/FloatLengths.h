@@ -1,6 +1,7 @@
 #pragma once
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <span>
 #include <vector>
@@ -18,6 +19,17 @@ inline double reachOf(const krLinear::Range3d& box) {
 }
 // Of all that touches each box, one after the other.
 std::vector<double> findTouchingReaches(std::span<const krLinear::Range3d> boxes);
+
+struct Stretch {  // between points with these numbers
+  std::array<int, 2> points;
+  std::array<krLinear::Point, 2> places;
+  double reach;
+};
+struct StretchLoop {
+  std::vector<int> stretches;
+  bool isNarrow;  // as good as straight, so that it encloses nothing
+};
+std::vector<StretchLoop> joinStretches(std::span<const Stretch> stretches);
 
 // The lengths by which bodies are united, cut and repaired, in their order. They hang together: who
 // changes one has to look at those beside it.

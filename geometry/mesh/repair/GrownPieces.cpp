@@ -72,7 +72,7 @@ CompactMesh makeSurface(const CompactMesh& mesh, const MeshPieces& pieces) {
 
 }  // namespace
 
-GrownPieces::GrownPieces(const CompactMesh& mesh, const MeshPieces& pieces)
+GrownPieces::GrownPieces(const CompactMesh& mesh, const MeshPieces& pieces, bool mayHaveSlits)
     : m_surface(makeSurface(mesh, pieces)), m_pieces(pieces.size()) {
   meshTriAdjTris(m_surface, m_neighbours);
   for (int t = 0; t < m_surface.getNumTriangles(); ++t) {
@@ -83,6 +83,9 @@ GrownPieces::GrownPieces(const CompactMesh& mesh, const MeshPieces& pieces)
     m_places.push_back(m_surface.getVertices()[v].asPoint());
   findBoxes();
   findReaches();
+  const BitVector slits = mayHaveSlits ? findSlits() : BitVector(3 * m_surface.getNumTriangles());
+  for (int t = 0; t < m_surface.getNumTriangles(); ++t)
+    if (!isInClosedSurface(t, slits)) m_pieces[m_pieceOf[t]].isBody = false;
   Range3d all;
   for (const Piece& piece : m_pieces) all.unite(piece.box);
   // Slits that stay in joints are smaller than both: they have no side to cut, and don't show.
@@ -137,19 +140,43 @@ void GrownPieces::addToPiece(int t) {
   const Vector twiceArea = cross(corner(t, 1) - corner(t, 0), corner(t, 2) - corner(t, 0));
   piece.area += twiceArea.length() / 2;
   piece.volume += (corner(t, 0) - first) * twiceArea / 6;
-  piece.isBody = piece.isBody && isInClosedSurface(t);
 }
 
-// Whether it has one neighbour at each edge, wound alike.
-bool GrownPieces::isInClosedSurface(int t) const {
+// Open sides that enclose nothing.
+BitVector GrownPieces::findSlits() const {
+  BitVector slits = meshBorderEdges(m_surface, m_neighbours);
+  std::vector<int> sides;
+  std::vector<Stretch> stretches;
+  for (int side = 0; side < slits.size(); ++side) {
+    if (!slits.isBitSet(side)) continue;
+    const MeshTriangle& corners = m_surface.getTriangles()[side / 3];
+    const int from = corners[side % 3], to = corners[nextCorner(side % 3)];
+    sides.push_back(side);
+    stretches.push_back(
+        {{from, to}, {m_places[from], m_places[to]}, m_pieces[m_pieceOf[side / 3]].reach});
+  }
+  for (const StretchLoop& loop : joinStretches(stretches)) {
+    if (loop.isNarrow) continue;
+    for (const int i : loop.stretches) slits.clearBit(sides[i]);
+  }
+  return slits;
+}
+
+// Whether it has one neighbour at each edge, wound alike, or a slit.
+bool GrownPieces::isInClosedSurface(int t, const BitVector& slits) const {
   const std::span neighbours(m_neighbours.triIndices(t), m_neighbours.numTris(t));
   const MeshTriangle& own = m_surface.getTriangles()[t];
-  const auto isClosedAt = [&](int i) {
-    return std::ranges::any_of(neighbours, [&](int other) {
+  int numSlits = 0;
+  for (int i = 0; i < 3; ++i) {
+    const bool isClosed = std::ranges::any_of(neighbours, [&](int other) {
       return findDirectedEdge(m_surface.getTriangles()[other], own[nextCorner(i)], own[i]) >= 0;
     });
-  };
-  return neighbours.size() == 3 && isClosedAt(0) && isClosedAt(1) && isClosedAt(2);
+    if (slits.isBitSet(3 * t + i))
+      ++numSlits;
+    else if (!isClosed)
+      return false;
+  }
+  return int(neighbours.size()) + numSlits == 3;
 }
 
 void GrownPieces::findScraps(const MeshPieces& pieces) {

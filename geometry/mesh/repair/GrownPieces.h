@@ -27,7 +27,8 @@ class GrownPieces {
     bool isTool() const { return isBody && volume < 0; }
   };
 
-  GrownPieces(const CompactMesh& mesh, const MeshPieces& pieces);
+  // A body may have open slits, as needles leave them in joints, if that is wanted.
+  GrownPieces(const CompactMesh& mesh, const MeshPieces& pieces, bool mayHaveSlits = false);
 
   // The mesh with one vertex for all corners that hang together there, so that no two pieces share
   // any.
@@ -61,7 +62,8 @@ class GrownPieces {
   void findRuns(Piece& piece);
   void findReaches();
   int passesOut(int t, const krLinear::Point& p, bool isBefore) const;
-  bool isInClosedSurface(int t) const;
+  BitVector findSlits() const;
+  bool isInClosedSurface(int t, const BitVector& slits) const;
 
   static constexpr std::size_t kRun = 32;
 

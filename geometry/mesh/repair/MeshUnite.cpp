@@ -10,6 +10,8 @@
 #include "geometry/mesh/repair/MeshUnite.h"
 
 #include <algorithm>
+#include <array>
+#include <cfloat>
 #include <cmath>
 #include <numeric>
 #include <optional>
@@ -31,6 +33,7 @@
 #include "geometry/mesh/repair/ReplaceByParts.h"
 #include "geometry/mesh/repair/SplitAtLines.h"
 #include "geometry/space/TouchingBoxes.h"
+#include "geometry/space/TriangleDepth.h"
 #include "krLinear/operations.h"
 
 namespace krGeom {
@@ -85,6 +88,8 @@ class Union {
   void findBacks();
   void findLines();
   void findGroups();
+  std::vector<bool> findTouching() const;
+  bool isShallow(const std::array<int, 2>& triangles) const;
   bool leaveThinBodies();
   bool leaveCrowdedSheets();
   bool leaveCrowdedLeaves(int firstCorner);
@@ -117,6 +122,7 @@ class Union {
   std::vector<int> m_nextSide;        // at the same edge; sides have the numbers 3 part + corner
   std::vector<int> m_cellOf;          // before each part
   std::vector<bool> m_isKept;
+  bool m_leavesTouching = true, m_hasLeftLines = false;
   bool m_isSound = true;
 };
 
@@ -185,11 +191,73 @@ void Union::findLines() {
     if (!m_stays[m_pieces.pieceOf(t)] && !m_isBack[t]) isWanted.setBit(t);
   }
   m_lines.emplace(m_pieces.surface(), m_pieces.places(), isWanted);
+  m_hasLeftLines = false;
+  if (m_leavesTouching) {
+    const std::vector<bool> isTouching = findTouching();
+    m_hasLeftLines = std::ranges::count(isTouching, true) > 0;
+    if (m_hasLeftLines) m_lines->leaveOut(isTouching);
+  }
   m_isCut.assign(m_pieces.size(), false);
   for (const CrossingLines::Line& line : m_lines->lines()) {
     for (const int t : line.triangles) m_isCut[m_pieces.pieceOf(t)] = true;
   }
   if (m_found) findGroups();
+}
+
+// Whether bodies only touch at each line, or one touches itself. Needles in a joint pass through
+// each other by rounding: cut there, they would be more after each call. The loop of such lines is
+// as good as straight, and the triangles are hardly in each other: small tools far from the origin
+// have narrow loops, too. If a loop at which bodies do more comes near, it might lie within this
+// one, so that is cut, too.
+std::vector<bool> Union::findTouching() const {
+  const std::vector<CrossingLines::Line>& lines = m_lines->lines();
+  std::vector<Stretch> stretches;
+  for (const auto& [triangles, points] : lines)
+    stretches.push_back({{points[0], points[1]},
+                         {placeOf(points[0]), placeOf(points[1])},
+                         m_pieces[m_pieces.pieceOf(triangles[0])].reach});
+  const std::vector<StretchLoop> loops = joinStretches(stretches);
+  std::vector<bool> isCut, isTouching(lines.size());
+  std::vector<krLinear::Range3d> boxes;
+  for (const StretchLoop& loop : loops) {
+    isCut.push_back(!loop.isNarrow || !std::ranges::all_of(loop.stretches, [&](int i) {
+      return isShallow(lines[i].triangles);
+    }));
+    krLinear::Range3d& box = boxes.emplace_back(stretches[loop.stretches[0]].places[0]);
+    for (const int i : loop.stretches)
+      for (const Point& place : stretches[i].places) box.include(place);
+    box = grown(box, lengths::kThinRest * stretches[loop.stretches[0]].reach);
+  }
+  if (std::ranges::count(isCut, false) == 0) return isTouching;
+
+  JoinedSets near;  // loops
+  forEachTouchingPair(boxes, [&](int i, int k) {
+    if (!isCut[i] || !isCut[k]) near.join(i, k);
+  });
+  std::vector<bool> isNearCut(loops.size());
+  for (int i = 0; i < int(loops.size()); ++i)
+    if (isCut[i]) isNearCut[near.find(i)] = true;
+  for (int i = 0; i < int(loops.size()); ++i)
+    for (const int line : loops[i].stretches) isTouching[line] = !isNearCut[near.find(i)];
+  return isTouching;
+}
+
+// Whether two triangles are in each other by less than any body is thick, and than theirs are: so a
+// thin plate isn't taken to touch where it passes along an edge between two triangles.
+bool Union::isShallow(const std::array<int, 2>& triangles) const {
+  std::array<std::array<Point, 3>, 2> corners;
+  double most = DBL_MAX;
+  for (const int i : {0, 1}) {
+    const GrownPieces::Piece& piece = m_pieces[m_pieces.pieceOf(triangles[i])];
+    const double thickness =
+        piece.isBody || piece.isTooThin ? std::abs(piece.volume) / piece.area : 0;
+    most = std::min({most, thickness, lengths::kThinRest * piece.reach});
+    for (const int k : {0, 1, 2}) {
+      const int vertex = m_pieces.surface().getTriangles()[triangles[i]][k];
+      corners[i][k] = m_pieces.surface().getVertices()[vertex].asPoint();
+    }
+  }
+  return crossingDepth(corners[0], corners[1]) < most;
 }
 
 void Union::findGroups() {
@@ -374,8 +442,12 @@ void Union::chooseUncut() {
     if (!m_pieces[i].isBody || m_isCut[i] || m_stays[i]) continue;
     if (m_found && m_groupSizes[m_groups[i]] == 1) continue;
     BodyCells cells(m_pieces, m_found);
-    const int behind = cells.beside(0, i, 1), first = m_pieces[i].triangles[0];
-    cells.placeFirst(findWindings(middleOf(m_pieces.surface().getTriangles()[first]), first));
+    const auto cornersOf = [this](int t) { return m_pieces.surface().getTriangles()[t]; };
+    const int behind = cells.beside(0, i, 1);
+    const int largest =  // a small one may lie where the body touches another
+        *std::ranges::max_element(m_pieces[i].triangles, {},
+                                  [&](int t) { return areaOf(cornersOf(t)).length(); });
+    cells.placeFirst(findWindings(middleOf(cornersOf(largest)), largest));
     if (cells.isSolid(0) || !cells.isSolid(behind)) drop(i);
   }
 }
@@ -430,6 +502,11 @@ bool Union::unite() {
       continue;
     }
     if (failed.empty()) failed = choose();
+    if (!failed.empty() && m_hasLeftLines) {
+      m_leavesTouching = false;  // a ring may touch itself on one side and cross on the other
+      findLines();
+      continue;
+    }
     if (failed.empty() && !leaveCrowdedLeaves(firstCorner)) break;
     for (const int t : failed) m_stays[m_pieces.pieceOf(t)] = true;
     m_isSound = false;
@@ -448,7 +525,7 @@ bool Union::unite() {
 
 bool meshUniteBodies(CompactMesh& mesh) {
   const MeshPieces runs = MeshPieces::ofRuns(mesh);
-  GrownPieces pieces(mesh, runs);
+  GrownPieces pieces(mesh, runs, true);
   pieces.findScraps(runs);
   return Union(mesh, std::move(pieces), nullptr).unite();
 }

@@ -8,6 +8,7 @@
 #include <memory>
 #include <random>
 #include <set>
+#include <span>
 #include <vector>
 
 #include "geometry/mesh/TestMeshes.h"
@@ -621,6 +622,69 @@ TEST(MeshUnite, TinySlitsDoNotStopADrill) {
   addBodies(mesh, makeBoxes({{{1, 1, 9}, {2.6, 34, 10}, 0, true}}));
   EXPECT_TRUE(meshUniteBodies(mesh));
   EXPECT_NEAR(volumeOf(mesh), 145, 0.01);
+}
+
+// A leaning bar in its slot. It is longer, so its sides are divided at other heights, and needles
+// lie in the joint. Each call would divide them again.
+TEST(MeshUnite, HolesBesideAJointWithNeedlesAreDrilled) {
+  const auto addLeaning = [](CompactMesh& mesh, double more) {
+    CompactMesh bar = test::makeBox({1, 1, 4});
+    for (MeshVertex& v : std::span(bar.getVertices(), bar.getNumVertices())) {
+      const double z = v.z * (40 + 2 * more) / 4 - more, angle = 0.007 * z, x = 9 + 3 * v.x,
+                   y = (v.y - 0.5) * (2.1 + 0.9 * v.x);
+      v.set(x * std::cos(angle) - y * std::sin(angle), x * std::sin(angle) + y * std::cos(angle),
+            z);
+    }
+    if (more == 0) meshReverseWinding(bar, true);
+    addBodies(mesh, bar);
+    EXPECT_TRUE(meshUniteBodies(mesh));
+  };
+  CompactMesh mesh = makeBoxes({{{28, 28, 40}, {-14, -14, 0}, M_PI / 4}});
+  addLeaning(mesh, 0);
+  addLeaning(mesh, 1);
+  for (int i = 0; i < 10; ++i) {
+    const double before = volumeOf(mesh);
+    addBodies(mesh, makeBoxes({{{0.5, 0.5, 42}, {i - 14., 0, -1}, 0, true}}));
+    EXPECT_TRUE(meshUniteBodies(mesh)) << i;
+    EXPECT_NEAR(before - volumeOf(mesh), 10, 0.1) << i;
+    EXPECT_EQ(countHoles(mesh), 0) << i;
+  }
+}
+
+// An edge is divided on one side only, as beside a needle that went. A drill may pass beside that
+// slit or along it. Across it is told as a failure, not passed over as with a sheet.
+TEST(MeshUnite, BodiesWithSlitsAreDrilled) {
+  const struct {
+    Box drill;
+    bool isDrilled;
+    double volume;  // of the mesh, which else still holds the drill
+  } cases[] = {{{{1, 1, 6}, {1.3, 1.2, -1}, 0, true}, true, 64 - 4},
+               {{{1, 1, 6}, {-0.5, -0.5, -1}, 0, true}, true, 64 - 1},
+               {{{1, 1, 1}, {-0.5, -0.5, 1.6}, 0, true}, false, 64 - 1}};
+  for (const auto& [drill, isDrilled, volume] : cases) {
+    CompactMesh mesh = makeBoxes({{{4, 4, 4}, {}}});
+    const MeshTriangle corners = mesh.getTriangles()[0];  // its first side is the z axis
+    const int middle = mesh.getNumVertices();
+    mesh.resizeVertexArray(middle + 1);
+    mesh.getVertices()[middle] = {0, 0, 2};
+    mesh.getTriangles()[0] = {{corners[0], middle, corners[2]}};
+    addTriangles(mesh, {{{middle, corners[1], corners[2]}}});
+    addBodies(mesh, makeBoxes({drill}));
+    EXPECT_EQ(meshUniteBodies(mesh), isDrilled);
+    EXPECT_NEAR(volumeOf(mesh), volume, 1e-4);
+  }
+}
+
+// Floats tell little there, so the lines of such holes are as narrow as where bodies only touch,
+// and the needles around them cross each other nowhere deeply.
+TEST(MeshUnite, SmallHolesFarFromTheOriginAreDrilled) {
+  CompactMesh mesh = makeBoxes({{{60, 60, 10}, {3e5, 0, 0}}});
+  for (int i = 0; i < 9; ++i) {
+    const double before = volumeOf(mesh), x = 3e5 + 5 + i / 3 * 5, y = 5 + i % 3 * 5;
+    addBodies(mesh, makeBoxes({{{4, 4, 100}, {x, y, -50}, 0, true}}));
+    EXPECT_TRUE(meshUniteBodies(mesh)) << i;
+    EXPECT_NEAR(before - volumeOf(mesh), 160, 40) << i;
+  }
 }
 
 // They are no cavities of the open one around them.

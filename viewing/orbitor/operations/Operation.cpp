@@ -73,6 +73,16 @@ Vector2 Operation::TurnInput() const {
   return m_controllerDriven ? Vector2(m_lastRotation.y, m_lastRotation.x) : MotionSinceLastFrame();
 }
 
+// The first step after a rest has no time, and one that ends a drag has next to none if the drag
+// before it came in the same slow frame. Then the hand is taken to have its usual pace.
+double Operation::QuickFrames(double elapsedSeconds) const {
+  constexpr double kQuickFrameSeconds = 0.02, kShortestFrameSeconds = 0.001;
+  constexpr double kUsualPace = 10;  // in pixels for a quick frame
+  const int way = std::max(std::abs(m_currentX - m_previousX), std::abs(m_currentY - m_previousY));
+  return std::max(1.0, elapsedSeconds > kShortestFrameSeconds ? elapsedSeconds / kQuickFrameSeconds
+                                                              : way / kUsualPace);
+}
+
 std::unique_ptr<Operation> CreateOperation(OperationType type) {
   switch (type) {
     case OperationType::Pan:

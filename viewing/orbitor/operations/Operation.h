@@ -62,6 +62,9 @@ class Operation {
   Vector2 MotionSinceLastFrame() const;
   // The latter, or the 3D mouse's turn about the vertical and the horizontal axis.
   Vector2 TurnInput() const;
+  // How many quick frames this one stands for, at least 1. Operations that depend on the pace of
+  // the hand need it to go as far in slow frames.
+  double QuickFrames(double elapsedSeconds) const;
 
   int m_currentX = 0, m_currentY = 0;
   int m_startX = 0, m_startY = 0;

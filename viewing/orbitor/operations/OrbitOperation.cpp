@@ -54,7 +54,22 @@ void OrbitOperation::Begin(int x, int y, CameraOperations* owner) {
   m_snapDirections = CubeDirections({front, up});
 }
 
-void OrbitOperation::Perform(double, CameraParameters& camera) {
+// A snap view holds whatever step would pass it, however long. So a slow frame is taken in as many
+// steps as quick ones would have made.
+void OrbitOperation::Perform(double elapsedSeconds, CameraParameters& camera) {
+  const int fromX = m_previousX, fromY = m_previousY, toX = m_currentX, toY = m_currentY;
+  const int pixels = std::max(std::abs(toX - fromX), std::abs(toY - fromY));
+  const double quickFrames = m_snapEnabled ? QuickFrames(elapsedSeconds) : 1;
+  const int steps = std::max(1, int(std::min<double>(std::round(quickFrames), pixels)));
+  for (int i = 1; i <= steps; ++i) {
+    const double share = double(i) / steps;
+    SetPosition(int(std::lerp(fromX, toX, share)), int(std::lerp(fromY, toY, share)));
+    Turn(camera);
+    StorePreviousPosition();
+  }
+}
+
+void OrbitOperation::Turn(CameraParameters& camera) {
   if (Parameters().PreserveOrbitUpDirection)
     OrbitAsTurntable(camera);
   else

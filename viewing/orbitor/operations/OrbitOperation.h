@@ -31,6 +31,7 @@ class OrbitOperation : public Operation {
     double heldInput = 0;   // gathered since then
   };
 
+  void Turn(CameraParameters& camera);
   void OrbitAsTurntable(CameraParameters& camera);
   void OrbitFreely(CameraParameters& camera);
 

@@ -14,8 +14,6 @@ constexpr double kControllerDrag = 0.5;
 constexpr double kSlowestDolly = 0.2;
 // The share of the range of heights for a squared step of one viewport height.
 constexpr double kHeightShare = 0.01;
-constexpr double kQuickFrameSeconds = 0.02;
-constexpr double kUsualPace = 10;  // of a hand, in pixels for such a frame
 
 void shift(CameraParameters& camera, const Vector3& by) {
   camera.position += by;
@@ -75,13 +73,9 @@ void HeightOperation::Begin(int x, int y, CameraOperations* owner) {
   m_upperBound = std::max(middle + radius, m_height);
 }
 
-// A slow frame holds the way of several quick ones, whose squares are added. The first step doesn't
-// know how long its way took, which may be a whole drag.
+// A slow frame holds the way of several quick ones, whose squares are added.
 void HeightOperation::Perform(double elapsedSeconds, CameraParameters& camera) {
-  const int dy = m_currentY - m_previousY;
-  const double frames =
-      elapsedSeconds > 0 ? elapsedSeconds / kQuickFrameSeconds : std::abs(dy) / kUsualPace;
-  m_height -= GetHeightStep(dy) / std::max(frames, 1.0);
+  m_height -= GetHeightStep(m_currentY - m_previousY) / QuickFrames(elapsedSeconds);
   ApplyHeight(camera);
 }
 

@@ -208,20 +208,24 @@ TEST(ZoomOperation, RestsAtTheStartAlsoWhenThePointerComesBackInOneFrame) {
   EXPECT_EQ(host.camera.position.z, 10);
 }
 
-TEST(HeightOperation, MovesAsFarInSlowFramesAsInQuickOnes) {
-  const auto heightAfterDrag = [](int frames) {
+TEST(Operations, GoAsFarInSlowFramesAsInQuickOnes) {
+  const auto eyeAfterDrag = [](OperationType type, int frames) {
     TestHost host;
-    host.BeginOperation(Height, 0, 0);
+    host.Parameters().DoSnapOrbit = true;
+    host.BeginOperation(type, 0, 0);
     if (frames > 1) host.Frame();
     for (int i = 1; i <= frames; ++i) {
-      host.UpdateOperationParams(0, 100 * i / frames, Height);
-      host.Frame(0.2 / frames);
+      host.UpdateOperationParams(300 * i / frames, 300 * i / frames, type);
+      host.Frame(0.6 / frames);
     }
-    return host.camera.position.y;
+    return host.camera.position;
   };
-  EXPECT_LT(heightAfterDrag(10), -0.02);
-  for (const int frames : {1, 2, 4})  // the first is a whole drag, whose time nobody has measured
-    EXPECT_NEAR(heightAfterDrag(frames), heightAfterDrag(10), 1e-9) << frames;
+  for (const OperationType type : {Height, Orbit}) {
+    const Vector3 quick = eyeAfterDrag(type, 30);
+    EXPECT_GT((quick - Vector3(0, 0, 10)).Length(), 0.1);
+    for (const int frames : {1, 2, 3})  // the first is a whole drag, whose time nobody has measured
+      EXPECT_THAT(eyeAfterDrag(type, frames), IsNear(quick)) << frames;
+  }
 }
 
 TEST(HeightOperation, RisesAtOnceAfterAFastDragToTheFloor) {

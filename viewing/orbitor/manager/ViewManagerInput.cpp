@@ -99,9 +99,12 @@ bool ViewManager::OnSetCursor() {
 }
 
 // Moves the camera by the piece of a drag that no frame has seen yet, before the drag ends or turns
-// into another. In slow frames that is most of it.
+// into another. In slow frames that is most of it. A walker and a 3D mouse move on in each frame,
+// and stop where the user sees them.
 void ViewManager::CatchUp() {
-  if (m_orbitor && m_orbitor->IsOperationActive(OperationType::AllOperations))
+  using enum OperationType;
+  if (m_orbitor && m_orbitor->IsOperationActive(AllOperations) &&
+      !m_orbitor->IsOperationActive(Fly) && !m_orbitor->IsOperationActive(Cam3DController))
     m_orbitor->PerformOperations();
 }
 
@@ -110,6 +113,7 @@ void ViewManager::CatchUp() {
 bool ViewManager::OnLeftMouseDown(int x, int y) {
   // Zooming by the mouse wheel would swallow the moves of this drag, and then end its operation.
   if (m_mouseNavigation == MouseNavigation::Zooming) {
+    CatchUp();
     EndMiddleMouseNavigation();
     OnMouseMove(x, y);
   }
@@ -286,7 +290,7 @@ bool ViewManager::OnRightMouseUp(int x, int y) {
 // Keys
 
 bool ViewManager::OnKeyDown(KeyID key) {
-  if (key == KeyID::Shift) CatchUp();
+  CatchUp();  // a key may swap what the drag does
   m_shiftDown |= key == KeyID::Shift;
   m_ctrlDown |= key == KeyID::Ctrl;
   if (key == KeyID::Shift && EndPanningWithMouse()) BeginOrbitingWithMouse();
@@ -294,7 +298,7 @@ bool ViewManager::OnKeyDown(KeyID key) {
 }
 
 bool ViewManager::OnKeyUp(KeyID key) {
-  if (key == KeyID::Shift) CatchUp();
+  CatchUp();
   m_shiftDown &= key != KeyID::Shift;
   m_ctrlDown &= key != KeyID::Ctrl;
   if (key == KeyID::Shift && EndOrbitingWithMouse()) BeginPanningWithMouse();

@@ -33,6 +33,7 @@ bool ViewManager::OnMiddleMouseDown(int x, int y) {
   m_middleDown = true;
   m_mouse = {x, y};
   if (m_leftDown || m_rightDown) return false;
+  CatchUp();  // with the mouse wheel
   const bool begun = BeginMiddleMouseNavigation();
   m_wrapCursor |= begun;
   m_middleRouted = true;

@@ -209,6 +209,33 @@ TEST_F(Managed, ADragBetweenTwoFramesMovesTheViewAsFarAsASlowOne) {
   }
 }
 
+TEST_F(Managed, AWalkerStopsWhereTheUserSeesHim) {
+  manager.SetActiveTool(kWalk);
+  manager.OnLeftMouseDown(500, 400);
+  manager.OnMouseMove(500, 700);
+  for (int i = 0; i < 3; ++i) Frame();
+  const CameraParameters seen = host.camera;
+  EXPECT_LT(seen.position.z, 9.99);
+  host.clock.Advance(0.5);  // in a slow frame
+  manager.OnKeyDown(KeyID::Shift);
+  manager.OnLeftMouseUp(500, 700);
+  EXPECT_EQ(host.camera, seen);
+}
+
+TEST_F(Managed, APressInTheSameFrameLosesNoTurnOfTheMouseWheel) {
+  wheel.SetActiveWheel(Helmdial::FULL_NAVIGATION);
+  Frame();
+  for (const auto press : {&ViewManager::OnLeftMouseDown, &ViewManager::OnMiddleMouseDown}) {
+    const double before = host.camera.position.z;
+    EXPECT_TRUE(manager.OnMouseWheel(500, 400, 1200));
+    (manager.*press)(500, 400);
+    EXPECT_LT(host.camera.position.z, 0.8 * before);
+    manager.OnLeftMouseUp(500, 400);
+    manager.OnMiddleMouseUp(500, 400);
+    Frame(1);
+  }
+}
+
 TEST_F(Managed, APressEndsTheZoomOfTheMouseWheelAndItsDragGoesOn) {
   wheel.SetActiveWheel(Helmdial::TWO_D);  // whose hub pans
   Frame();

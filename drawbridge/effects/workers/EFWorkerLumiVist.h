@@ -58,8 +58,8 @@ namespace krDrawBridge {
 // glass holds, so there a label wants a surface of its own.
 //
 // A ground that only takes shadows has "shadowReceiveType" = "shadowReceiveEnv". The ray tracer
-// shows an opaque one black, unless it has "RayTracingMaterialHint" = "BackgroundGeometryMIC" and
-// its node the property kEnvironment.
+// shows an opaque one as it is drawn only if it has "RayTracingMaterialHint" =
+// "BackgroundGeometryMIC" and its node the property kEnvironment; else it may be black.
 //
 // A type that begins with "Unlit" shows the same values without light. In real time, occlusion that
 // was baked for the part still darkens it, unless the type holds "_AS": "Unlit_AS" shows the very

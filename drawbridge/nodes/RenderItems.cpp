@@ -96,19 +96,24 @@ void BackFrontRenderItem::Draw(ADrawContext& context, bool flag) {
   const RasterizerValues current = device.RasterizerState()->Values();
   const SharedMatrix* const world = context.WorldMatrix();
   const bool isMirrored = world && determinant(world->mMatrix.mMatrix) < 0;
+  const ECullMode front = isMirrored ? kCullBack : kCullFront;
+  const ECullMode back = isMirrored ? kCullFront : kCullBack;
   device.PushRasterizerState();
-  device.RasterizerState(withCulling(sBackFaces, current, isMirrored ? kCullBack : kCullFront));
-  const AutoPtr<SharedMatrix> projection(context.ProjMatrix());
-  const bool reachesIntoWalls = isLiquid(effect) && projection && context.ViewMatrix();
-  if (reachesIntoWalls)
-    context.ProjMatrix(projectionIntoWalls(context, RenderGeometry()->ModelBox()));
-  QVR::Devices::RenderItem::Draw(context, flag);
-  if (reachesIntoWalls) context.ProjMatrix(projection);
-
-  context.Invalidate(2);
-  context.ActiveEffectInstance(effect);
-  device.RasterizerState(withCulling(sFrontFaces, current, isMirrored ? kCullFront : kCullBack));
-  QVR::Devices::RenderItem::Draw(context, flag);
+  if (current.cullMode != back) {
+    device.RasterizerState(withCulling(sBackFaces, current, front));
+    const AutoPtr<SharedMatrix> projection(context.ProjMatrix());
+    const bool reachesIntoWalls = isLiquid(effect) && projection && context.ViewMatrix();
+    if (reachesIntoWalls)
+      context.ProjMatrix(projectionIntoWalls(context, RenderGeometry()->ModelBox()));
+    QVR::Devices::RenderItem::Draw(context, flag);
+    if (reachesIntoWalls) context.ProjMatrix(projection);
+    context.Invalidate(2);
+    context.ActiveEffectInstance(effect);
+  }
+  if (current.cullMode != front) {
+    device.RasterizerState(withCulling(sFrontFaces, current, back));
+    QVR::Devices::RenderItem::Draw(context, flag);
+  }
   device.PopRasterizerState();
 }
 

@@ -30,6 +30,7 @@ class RenderItem : public QVR::Devices::RenderItem {
 };
 
 // With a transparent effect it draws its back faces first, so that a closed shape blends in order.
+// Those that the device's state culls are left out.
 class BackFrontRenderItem : public QVR::Devices::RenderItem {
  public:
   QVR_INTERFACE(BackFrontRenderItem, QVR::Devices::RenderItem, u"krDrawBridge.BackFrontRenderItem")

@@ -224,8 +224,8 @@ class SimpleMesh : public IRenderGeom {
     return reinterpret_cast<const float*>(mVertices->Data() +
                                           std::size_t(vertex) * mVertices->Stride());
   }
-  // Boxes over runs of 256 triangles, made at the first call: picking skips most of a mesh.
-  static constexpr int kRun = 256;
+  // Boxes over runs of 32 triangles, made at the first call: picking skips most of a mesh.
+  static constexpr int kRun = 32;
   const std::vector<SBox3>& RunBoxes();
 
   void LeaveDevice();  // its buffers

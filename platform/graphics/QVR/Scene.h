@@ -638,17 +638,30 @@ class TraversalStateList {
     AutoPtr<IRenderItem> item;
     AutoPtr<SharedMatrix> matrix;
     AutoPtr<GraphicScheme> scheme;
-    vec3<float> center;  // of its box, in the world
+    SBox3 box;  // in the world
+    // SortByDepth notes what lies in this one: the first entries behind its two sides, between them
+    // and before them. Each tells the next one at its place.
+    struct Nesting {
+      int within[3] = {-1, -1, -1};
+      int next = -1;
+      bool isWithin = false;
+    } nesting = {};
   };
   void Clear() { mEntries.clear(); }
   void Add(Entry entry) { mEntries.push_back(std::move(entry)); }
   int Count() const { return int(mEntries.size()); }
-  void SortByDepth(const IRenderCamera& camera);  // the farthest first, equal ones as they came
+  // The farthest first, equal ones as they came. What lies in another, as a drink in its glass, is
+  // drawn between the far side of that one and the near one.
+  void SortByDepth(const IRenderCamera& camera);
   void Draw(ADrawContext& context);
 
  private:
+  void FindWithin(const IRenderCamera& camera);
+  void Draw(ADrawContext& context, const Entry& entry);
+  void DrawList(ADrawContext& context, int first);
+
   std::vector<Entry> mEntries;
-  std::vector<std::pair<float, int>> mOrder;
+  std::vector<std::pair<float, int>> mOrder, mLargest;
   std::vector<Entry> mSorted;
 };
 

@@ -275,12 +275,8 @@ class TransparencyAgent : public AAgent {
         continue;
       }
       const SBox3 box = state->WorldBox();
-      const vec3<double> center = box.IsEmpty() ? vec3<double>() : box.Center();
       IRenderItem* item = state->ExtractItem(i);
-      list->Add({item,
-                 state->WorldMatrix(),
-                 state->RenderNode()->LocalGraphicScheme(),
-                 {float(center.x), float(center.y), float(center.z)}});
+      list->Add({item, state->WorldMatrix(), state->RenderNode()->LocalGraphicScheme(), box});
     }
     return state->ItemCount() > 0 ? kNextAgent : kSkipNode;
   }

@@ -4,6 +4,8 @@
 #include <cstring>
 
 #include "kr/fetch.h"
+#include "platform/graphics/objects/Widen.h"
+#include "platform/graphics/scene/Pick.h"
 
 namespace QVR::Graphics {
 
@@ -109,21 +111,117 @@ void DrawQueue::Clear() {
   mEntries.clear();
 }
 
+namespace {
+
+vec3<float> centerOf(const SBox3& box) {
+  const vec3<double> center = box.IsEmpty() ? vec3<double>() : box.Center();
+  return {float(center.x), float(center.y), float(center.z)};
+}
+
+// At least as much as it is long in any direction.
+float sizeOf(const SBox3& box) {
+  float size = 0;
+  for (int i = 0; i < 3; ++i) size += float(box.mMax[i] - box.mMin[i]);
+  return size;
+}
+
+bool holds(const SBox3& outer, const SBox3& inner) {
+  for (int i = 0; i < 3; ++i)
+    if (!(outer.mMin[i] < inner.mMin[i] && inner.mMax[i] < outer.mMax[i])) return false;
+  return !inner.IsEmpty();
+}
+
+// Where the entry's mesh is, as seen, to a point in its box.
+MetSides sidesAbout(const vec3<double>& point, const TraversalStateList::Entry& entry,
+                    const vec4<double>& eye) {
+  auto* const mesh = dynamic_cast<SimpleMesh*>(entry.item->RenderGeometry());
+  if (!mesh || !mesh->VertexBuffer() || mesh->PrimitiveType() == kLineList) return {};
+  const vec3<double> sight = normalize(point * eye.w - vec3<double>{eye.x, eye.y, eye.z});
+  // A little aside, since shapes often have a corner just where the line of sight meets them.
+  const vec3<double> ray = (sight + vec3<double>{0.013, 0.007, 0.011}) * (2. * sizeOf(entry.box));
+  const mat4<double> toItem =
+      entry.matrix ? inverse(widen(entry.matrix->mMatrix.mMatrix)) : mat4<double>();
+  const vec3<double> from = transformPoint(point, toItem);
+  return meetFrom(from, transformPoint(point + ray, toItem) - from, *mesh);
+}
+
+// The far side of an item, or its near one.
+void drawSide(ADrawContext& context, const TraversalStateList::Entry& entry, bool isNear) {
+  AVirtualDevice& device = *context.VirtualDevice();
+  const bool isMirrored = entry.matrix && determinant(entry.matrix->mMatrix.mMatrix) < 0;
+  RasterizerValues values = device.RasterizerState()->Values();
+  values.cullMode = isNear == isMirrored ? kCullFront : kCullBack;
+  device.PushRasterizerState();
+  device.RasterizerState(device.Caches()->RenderStates()->Acquire(values));
+  drawItem(context, *entry.item, entry.matrix, entry.scheme);
+  device.PopRasterizerState();
+}
+
+}  // namespace
+
 void TraversalStateList::SortByDepth(const IRenderCamera& camera) {
   const mat4<float>& view = camera.ViewMatrix()->mMatrix.mMatrix;
   mOrder.clear();
   for (int i = 0; i < Count(); ++i)
-    mOrder.emplace_back(-transformPoint(mEntries[i].center, view).z, i);
+    mOrder.emplace_back(-transformPoint(centerOf(mEntries[i].box), view).z, i);
   std::sort(mOrder.begin(), mOrder.end());  // the place decides between equal depths
   mSorted.clear();
   for (const auto& [depth, i] : mOrder) mSorted.push_back(std::move(mEntries[i]));
   mEntries.swap(mSorted);
   mSorted.clear();
+  FindWithin(camera);
+}
+
+// Only the largest items can hold others. The smallest of them chooses first, so each item goes to
+// the one next around it.
+void TraversalStateList::FindWithin(const IRenderCamera& camera) {
+  constexpr int kMost = 100;
+  mLargest.clear();
+  for (int i = 0; i < Count(); ++i) {
+    mEntries[i].nesting = {};
+    mLargest.emplace_back(sizeOf(mEntries[i].box), i);
+  }
+  const int count = std::min(Count(), kMost);
+  std::partial_sort(mLargest.begin(), mLargest.begin() + count, mLargest.end(), std::greater());
+
+  const vec4<double> eye = eyeOf(camera);
+  for (int k = count; k-- > 0;) {
+    const auto [size, holder] = mLargest[k];
+    Entry& outer = mEntries[holder];
+    const float depth = mOrder[holder].first;
+    const auto nearest =
+        std::upper_bound(mOrder.begin(), mOrder.end(), std::pair(depth + size / 2, Count()));
+    for (int i = int(nearest - mOrder.begin()); i-- > 0 && mOrder[i].first >= depth - size / 2;) {
+      Entry& inner = mEntries[i];
+      if (inner.nesting.isWithin || !holds(outer.box, inner.box)) continue;
+      const auto [before, behind] = sidesAbout(inner.box.Center(), outer, eye);
+      if (!before && !behind) continue;
+      int& first = outer.nesting.within[!behind ? 0 : before ? 1 : 2];
+      inner.nesting.next = std::exchange(first, i);
+      inner.nesting.isWithin = true;
+    }
+  }
 }
 
 void TraversalStateList::Draw(ADrawContext& context) {
-  for (const Entry& entry : mEntries) drawItem(context, *entry.item, entry.matrix, entry.scheme);
+  for (const Entry& entry : mEntries)
+    if (!entry.nesting.isWithin) Draw(context, entry);
   finish(context);
+}
+
+void TraversalStateList::Draw(ADrawContext& context, const Entry& entry) {
+  const auto& [behind, between, before] = entry.nesting.within;
+  if (std::max({behind, between, before}) < 0)
+    return drawItem(context, *entry.item, entry.matrix, entry.scheme);
+  DrawList(context, behind);
+  drawSide(context, entry, false);
+  DrawList(context, between);
+  drawSide(context, entry, true);
+  DrawList(context, before);
+}
+
+void TraversalStateList::DrawList(ADrawContext& context, int first) {
+  for (int i = first; i >= 0; i = mEntries[i].nesting.next) Draw(context, mEntries[i]);
 }
 
 }  // namespace QVR::Graphics

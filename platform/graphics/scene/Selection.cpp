@@ -29,6 +29,11 @@ bool ViewPlanes::Meets(const SBox3& box) const {
   return true;
 }
 
+vec4<double> eyeOf(const IRenderCamera& camera) {
+  return vec4<double>{0, 0, -1, 0} * inverse(widen(camera.ProjMatrix()->mMatrix.mMatrix)) *
+         inverse(widen(camera.ViewMatrix()->mMatrix.mMatrix));
+}
+
 namespace {
 
 using Point3 = vec3<double>;
@@ -42,7 +47,7 @@ struct Pick {
   bool isPoint = false;
   bool oneForEachNode = false;
   ViewPlanes planes;      // of the region, widened by a point's tolerance
-  vec4<double> eye;       // where one looks from, or for w = 0 the direction toward it
+  vec4<double> eye;       // eyeOf the camera
   Point3 near, far;       // a point's ray through the view volume
   mat4<double> toPixels;  // from the world, before the division
   vec2<float> pixel;
@@ -106,7 +111,7 @@ std::optional<Pick> makePick(const IRenderCamera& camera, const SelectionContext
   Pick pick;
   pick.oneForEachNode = context.Level() < 2;
   pick.found = &found;
-  pick.eye = vec4<double>{0, 0, -1, 0} * inverse(projection) * inverse(view);
+  pick.eye = eyeOf(camera);
   const float near = context.NearClip(), far = context.FarClip();
   if (const auto* point = dynamic_cast<const PointRegion*>(&region)) {
     pick.isPoint = true;
@@ -381,6 +386,15 @@ class SWPickAgent : public AAgent {
 };
 
 }  // namespace
+
+MetSides meetFrom(const Point3& point, const Point3& ray, SimpleMesh& mesh) {
+  MetSides met;
+  nearestTriangle(mesh, point - ray, ray * 2., [&](double along, const Point3(&)[3]) {
+    (along < 0.5 ? met.before : met.behind) = true;
+    return false;  // the others count, too
+  });
+  return met;
+}
 
 void registerPickAgents() {
   registerAgent(u"RegionCullingAgent", new RegionCullingAgent);

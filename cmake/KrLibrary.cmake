@@ -82,6 +82,11 @@ function(kr_library name)  # then the libraries it links
   endif()
 endfunction()
 
+# For sources with long loops over plain numbers. Precompiled headers would bring along their -O2.
+function(kr_vectorise)
+  set_source_files_properties(${ARGN} PROPERTIES COMPILE_OPTIONS -O3 SKIP_PRECOMPILE_HEADERS ON)
+endfunction()
+
 # Packages and libraries that only one benchmark needs: kr_bench(qdBase vectorBench ICU::uc).
 function(kr_bench library bench)
   if(KR_BENCH)

@@ -62,8 +62,8 @@ void Node::hearOfMoves() {
 }
 
 const BoundingBox& Node::updateBoundingBox(bool useBridge) {
+  if (hasBoundingBox()) return m_box;
   hearOfMoves();
-  if (!m_box.isUnbounded()) return m_box;
   BoundingBox box;
   m_boxForgotten = true;
   // Once more if a child's listener has moved something.

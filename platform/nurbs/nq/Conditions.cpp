@@ -55,7 +55,7 @@ bool equals(const PointSystem& s, double c, const double* t, const int* d, const
 
 int demand(PointSystem& s, double c, const double* t, const int* d, const double* V) {
   Condition condition;
-  return equals(s, c, t, d, V, condition) ? s.demand({condition}) : 1;
+  return equals(s, c, t, d, V, condition) ? s.demand({&condition, 1}) : 1;
 }
 int wish(PointSystem& s, double c, const double* t, const int* d, const double* V, double w) {
   Condition condition;
@@ -258,7 +258,7 @@ void nq_mvls_dot_h(nq_mvls* system, int ob, const double* t, const int* d, const
   require(system, ob, status, [&](PointSystem& s) {
     Condition condition;
     const int result = product(s, t, d, N, value, condition);
-    return result != 0 ? result : s.demand({condition});
+    return result != 0 ? result : s.demand({&condition, 1});
   });
 }
 void nq_mvls_dot_s(nq_mvls* system, int ob, const double* t, const int* d, const double* N,
@@ -287,8 +287,8 @@ void nq_mvls_peq_sym(nq_mvls* system, double c, int var, int* status) {
 }
 void nq_mvls_submit_hc(nq_mvls* system, int* status) {
   require(system, 0, status, [](PointSystem& s) {
-    const Condition condition = std::exchange(s.open, {});
-    return s.demand({condition});
+    Condition condition = std::exchange(s.open, {});
+    return s.demand({&condition, 1});
   });
 }
 

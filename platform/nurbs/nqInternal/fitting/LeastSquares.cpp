@@ -190,7 +190,7 @@ void Envelope::solve(double* x, int columns) const {
 
 // Looks only at the unknowns and rows that the equation comes to touch, so that a banded system
 // takes linear time.
-Elimination::Verdict Elimination::add(const Equation& equation) {
+Elimination::Verdict Elimination::add(Equation equation) {
   m_touched.clear();
   const auto addTerm = [&](int i, double c) {
     if (m_work[i] == 0) {
@@ -204,7 +204,8 @@ Elimination::Verdict Elimination::add(const Equation& equation) {
   for (const Term& term : equation.terms) size = std::max(size, std::abs(m_work[term.i]));
 
   // Rows may hold pivots of later ones, never of earlier ones.
-  Row row{-1, {}, equation.right};
+  Row row{-1, std::move(equation.terms), std::move(equation.right)};
+  row.others.clear();
   while (!m_pending.empty()) {
     const Row& earlier = m_rows[m_pending.top()];
     m_pending.pop();

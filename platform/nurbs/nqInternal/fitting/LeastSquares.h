@@ -51,7 +51,7 @@ class Elimination {
   };
 
   explicit Elimination(int unknowns) : m_pivot(unknowns, -1), m_work(unknowns) {}
-  Verdict add(const Equation& equation);  // only what is taken has an effect
+  Verdict add(Equation equation);  // only what is taken has an effect
   int size() const { return int(m_rows.size()); }
   void truncate(int size);  // forgets the last ones
 

@@ -137,6 +137,7 @@ bool PointSystem::derivative(const double* t, const int* d, double factor, Terms
   const double* Nv = directions == 2 ? N[1].data() : &one;
   const auto point = [&](int k) { return index(at[0] + k / count[1], at[1] + k % count[1]); };
   const int functions = count[0] * count[1];
+  if (out.empty()) out.reserve(functions);
   if (m_weights.empty()) {
     for (int k = 0; k < functions; ++k)
       out.push_back({point(k), factor * Nu[order[0] * count[0] + k / count[1]] *
@@ -167,7 +168,7 @@ void PointSystem::split() {
   m_elimination = std::make_unique<Elimination>(m_unknowns * m_dim);
   std::vector<Equation> all;
   for (const Condition& condition : m_demands) equations(condition, all);
-  for (const Equation& equation : all) m_elimination->add(equation);
+  for (Equation& equation : all) m_elimination->add(std::move(equation));
 }
 
 void PointSystem::equations(const Condition& condition, std::vector<Equation>& out) const {
@@ -179,6 +180,7 @@ void PointSystem::equations(const Condition& condition, std::vector<Equation>& o
 
   if (!m_split) {
     Equation e{{}, std::move(value), condition.weight};
+    e.terms.reserve(condition.terms.size());
     for (const Term& term : condition.terms)
       if (m_unknown[term.i] >= 0) e.terms.push_back({m_unknown[term.i], term.c});
     out.push_back(std::move(e));
@@ -206,7 +208,7 @@ void PointSystem::equations(const Condition& condition, std::vector<Equation>& o
   }
 }
 
-int PointSystem::demand(const std::vector<Condition>& conditions) {
+int PointSystem::demand(std::span<Condition> conditions) {
   for (const Condition& condition : conditions) {
     if (!condition.along.empty() || !condition.symbols.empty()) split();
     for (const Term& symbol : condition.symbols) m_vectors = std::max(m_vectors, symbol.i + 1);
@@ -215,15 +217,15 @@ int PointSystem::demand(const std::vector<Condition>& conditions) {
   for (const Condition& condition : conditions) equations(condition, all);
   const int before = m_elimination->size();
   bool touched = false;
-  for (const Equation& equation : all) {
-    const Elimination::Verdict verdict = m_elimination->add(equation);
+  for (Equation& equation : all) {
+    const Elimination::Verdict verdict = m_elimination->add(std::move(equation));
     touched = touched || verdict != Elimination::kUntouched;
     if (verdict != Elimination::kDepends) continue;
     m_elimination->truncate(before);
     return 3;
   }
   if (!touched) return 2;
-  m_demands.insert(m_demands.end(), conditions.begin(), conditions.end());
+  std::ranges::move(conditions, std::back_inserter(m_demands));
   return 0;
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <span>
 
 #include "nqInternal/fitting/LeastSquares.h"
 #include "nqInternal/splines/SplineArrays.h"
@@ -42,7 +43,8 @@ class PointSystem {
   // parameters or orders that make no sense.
   bool derivative(const double* t, const int* d, double factor, Terms& out) const;
   // All or none: 0, 2 when no unknown is touched, 3 when they depend on earlier ones.
-  int demand(const std::vector<Condition>& conditions);
+  // Those that hold from now on are moved out of `conditions`.
+  int demand(std::span<Condition> conditions);
   void wish(Condition condition);
   void dropWishes() { m_wishes.clear(); }
   Condition open;  // being put together by its user

@@ -197,6 +197,28 @@ TEST_F(Effects, WhatLiesInGlassIsSeenThroughItsNearSideOnly) {
   }
 }
 
+// The middle of a bent label's box lies in the glass.
+TEST_F(Effects, ALabelIsSeenOnTheGlassNotInIt) {
+  root->removeChild(object);
+  const auto glass = ball({0, 0, 0}, 80);
+  const auto label = sheet(8, 8, [](double u, double v) {
+    const double around = std::numbers::pi / 4 + u - 0.5, up = v - 0.5;
+    const Vector normal(std::cos(around) * std::cos(up), std::sin(around) * std::cos(up),
+                        std::sin(up));
+    return std::pair(Point(0, 0, 0) + normal * 81, normal);
+  });
+  for (const auto& [node, color] : {std::pair(glass, u"0 0 1"), std::pair(label, u"1 0 0")}) {
+    node->setMaterial(
+        material(u"Unlit", {{u"diffuseColor", color}, {u"transparencyColor", u"0.5 0.5 0.5"}}));
+    root->insertChild(node);
+  }
+  for (const auto& [eye, seen] : {std::pair(200.f, vec3<float>{0.625f, 0.125f, 0.5f}),
+                                  std::pair(-200.f, vec3<float>{0.25f, 0.125f, 0.875f})}) {
+    lookFrom({eye, eye, 0}, {0, 0, 0}, {0, 0, 1});
+    expectRgb(draw(9, {1, 1, 1, 1})[40], seen);
+  }
+}
+
 // The facets of the two cross. Through water that reaches into its wall, the basin is seen whole.
 TEST_F(Effects, WaterHasNoFacesOnTheBasinThatItFills) {
   root->removeChild(object);

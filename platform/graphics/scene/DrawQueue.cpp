@@ -131,18 +131,33 @@ bool holds(const SBox3& outer, const SBox3& inner) {
   return !inner.IsEmpty();
 }
 
-// Where the entry's mesh is, as seen, to a point in its box.
-MetSides sidesAbout(const vec3<double>& point, const TraversalStateList::Entry& entry,
-                    const vec4<double>& eye) {
+MetRange meetItem(const vec3<double>& from, const vec3<double>& to,
+                  const TraversalStateList::Entry& entry) {
   auto* const mesh = dynamic_cast<SimpleMesh*>(entry.item->RenderGeometry());
   if (!mesh || !mesh->VertexBuffer() || mesh->PrimitiveType() == kLineList) return {};
-  const vec3<double> sight = normalize(point * eye.w - vec3<double>{eye.x, eye.y, eye.z});
-  // A little aside, since shapes often have a corner just where the line of sight meets them.
-  const vec3<double> ray = (sight + vec3<double>{0.013, 0.007, 0.011}) * (2. * sizeOf(entry.box));
   const mat4<double> toItem =
       entry.matrix ? inverse(widen(entry.matrix->mMatrix.mMatrix)) : mat4<double>();
-  const vec3<double> from = transformPoint(point, toItem);
-  return meetFrom(from, transformPoint(point + ray, toItem) - from, *mesh);
+  const vec3<double> start = transformPoint(from, toItem);
+  return meet(start, transformPoint(to, toItem) - start, *mesh);
+}
+
+// Which of the three lists of `outer` the other belongs to, or -1. A line of sight through the
+// other's box tells. The other's place on it is the middle between its own sides: that of a label
+// on a bottle is on the label, while the middle of its box may be in the bottle.
+int placeWithin(const TraversalStateList::Entry& outer, const TraversalStateList::Entry& inner,
+                const vec4<double>& eye) {
+  const vec3<double> center = inner.box.Center();
+  const vec3<double> sight = normalize(center * eye.w - vec3<double>{eye.x, eye.y, eye.z});
+  // A little aside, since shapes often have a corner just where the line of sight meets them.
+  const vec3<double> ray = (sight + vec3<double>{0.013, 0.007, 0.011}) * (2. * sizeOf(outer.box));
+  const MetRange wall = meetItem(center - ray, center + ray, outer);
+  if (wall.first > wall.last) return -1;
+  // Few others are so near to the wall that their own sides must be found.
+  const double reach = sizeOf(inner.box) / (7. * sizeOf(outer.box));
+  if (wall.first < 0.5 - reach && wall.last > 0.5 + reach) return 1;
+  const MetRange own = meetItem(center - ray, center + ray, inner);
+  const double place = (own.first + own.last) / 2;  // the center if the line misses
+  return wall.last < place ? 0 : wall.first < place ? 1 : 2;
 }
 
 // The far side of an item, or its near one.
@@ -194,10 +209,9 @@ void TraversalStateList::FindWithin(const IRenderCamera& camera) {
     for (int i = int(nearest - mOrder.begin()); i-- > 0 && mOrder[i].first >= depth - size / 2;) {
       Entry& inner = mEntries[i];
       if (inner.nesting.isWithin || !holds(outer.box, inner.box)) continue;
-      const auto [before, behind] = sidesAbout(inner.box.Center(), outer, eye);
-      if (!before && !behind) continue;
-      int& first = outer.nesting.within[!behind ? 0 : before ? 1 : 2];
-      inner.nesting.next = std::exchange(first, i);
+      const int place = placeWithin(outer, inner, eye);
+      if (place < 0) continue;
+      inner.nesting.next = std::exchange(outer.nesting.within[place], i);
       inner.nesting.isWithin = true;
     }
   }

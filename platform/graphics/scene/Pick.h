@@ -16,11 +16,12 @@ struct ViewPlanes {
 // Where one looks from, or for w = 0 the direction toward it.
 vec4<double> eyeOf(const IRenderCamera& camera);
 
-// Whether a mesh is met from a point in its own space, against the ray and along it.
-struct MetSides {
-  bool before = false, behind = false;
+// Where a ray in a mesh's own space first and last meets it: 0 at the ray's start, 1 at its end.
+// The two stay in the wrong order if it misses.
+struct MetRange {
+  double first = 1, last = 0;
 };
-MetSides meetFrom(const vec3<double>& point, const vec3<double>& ray, SimpleMesh& mesh);
+MetRange meet(const vec3<double>& from, const vec3<double>& ray, SimpleMesh& mesh);
 
 void registerAgent(const char16_t* name, AAgent* agent);  // takes it over
 void registerPickAgents();

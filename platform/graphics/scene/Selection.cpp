@@ -175,18 +175,19 @@ std::optional<Hit> hitTriangle(const Point3& from, const Point3& ray, const Poin
 }
 
 // The slab test. `perRay` is 1 / ray for each axis, which a mesh's many boxes share.
-bool rayMeets(const Point3& from, const Point3& ray, const Point3& perRay, const SBox3& box) {
+inline MetRange rangeIn(const SBox3& box, const Point3& from, const Point3& ray,
+                        const Point3& perRay) {
   double first = 0, last = 1;
   for (int i = 0; i < 3 && first <= last; ++i) {
     if (ray[i] == 0) {
-      if (from[i] < box.mMin[i] || from[i] > box.mMax[i]) return false;
+      if (from[i] < box.mMin[i] || from[i] > box.mMax[i]) return {};
       continue;
     }
     const double a = (box.mMin[i] - from[i]) * perRay[i], b = (box.mMax[i] - from[i]) * perRay[i];
     first = std::max(first, std::min(a, b));
     last = std::min(last, std::max(a, b));
   }
-  return first <= last;
+  return {first, last};
 }
 
 Point3 position(const SimpleMesh& mesh, unsigned vertex) {
@@ -194,27 +195,41 @@ Point3 position(const SimpleMesh& mesh, unsigned vertex) {
   return {p[0], p[1], p[2]};
 }
 
+// Tells `take` of each triangle of a run that is hit.
+template <class Take>
+void hitRun(const SimpleMesh& mesh, int run, const Point3& from, const Point3& ray,
+            const Take& take) {
+  const int first = run * SimpleMesh::kRun;
+  for (int i = first; i < std::min(first + SimpleMesh::kRun, mesh.PrimitiveCount()); ++i) {
+    unsigned corners[3];
+    if (!mesh.Triangle(i, corners)) continue;
+    const Point3 p[3] = {position(mesh, corners[0]), position(mesh, corners[1]),
+                         position(mesh, corners[2])};
+    if (auto hit = hitTriangle(from, ray, p)) hit->primitive = i, take(*hit, p);
+  }
+}
+
+// Tells `take` of each run whose box is met, and where.
+template <class Take>
+void meetRuns(SimpleMesh& mesh, const Point3& from, const Point3& ray, const Take& take) {
+  const Point3 perRay{1 / ray.x, 1 / ray.y, 1 / ray.z};
+  const std::vector<SBox3>& runs = mesh.RunBoxes();
+  for (std::size_t run = 0; run < runs.size(); ++run) {
+    const MetRange range = rangeIn(runs[run], from, ray, perRay);
+    if (range.first <= range.last) take(int(run), range);
+  }
+}
+
 // Only those hits count that are shown.
 template <class IsShown>
 std::optional<Hit> nearestTriangle(SimpleMesh& mesh, const Point3& from, const Point3& ray,
                                    const IsShown& isShown) {
   std::optional<Hit> nearest;
-  const std::vector<SBox3>& runs = mesh.RunBoxes();
-  const Point3 perRay{1 / ray.x, 1 / ray.y, 1 / ray.z};
-  const int count = mesh.PrimitiveCount();
-  for (std::size_t run = 0; run < runs.size(); ++run) {
-    if (!rayMeets(from, ray, perRay, runs[run])) continue;
-    const int first = int(run) * SimpleMesh::kRun;
-    for (int i = first; i < std::min(first + SimpleMesh::kRun, count); ++i) {
-      unsigned corners[3];
-      if (!mesh.Triangle(i, corners)) continue;
-      const Point3 p[3] = {position(mesh, corners[0]), position(mesh, corners[1]),
-                           position(mesh, corners[2])};
-      const auto hit = hitTriangle(from, ray, p);
-      if (hit && (!nearest || hit->along < nearest->along) && isShown(hit->along, p))
-        nearest = {hit->along, i, hit->u, hit->v};
-    }
-  }
+  meetRuns(mesh, from, ray, [&](int run, const MetRange&) {
+    hitRun(mesh, run, from, ray, [&](const Hit& hit, const Point3(&p)[3]) {
+      if ((!nearest || hit.along < nearest->along) && isShown(hit.along, p)) nearest = hit;
+    });
+  });
   return nearest;
 }
 
@@ -387,12 +402,28 @@ class SWPickAgent : public AAgent {
 
 }  // namespace
 
-MetSides meetFrom(const Point3& point, const Point3& ray, SimpleMesh& mesh) {
-  MetSides met;
-  nearestTriangle(mesh, point - ray, ray * 2., [&](double along, const Point3(&)[3]) {
-    (along < 0.5 ? met.before : met.behind) = true;
-    return false;  // the others count, too
-  });
+// From both ends, so that the runs between the outermost hits are left out.
+MetRange meet(const Point3& from, const Point3& ray, SimpleMesh& mesh) {
+  struct Run {
+    MetRange range;
+    int index;
+  };
+  thread_local std::vector<Run> sRuns;
+  sRuns.clear();
+  meetRuns(mesh, from, ray, [](int run, const MetRange& range) { sRuns.push_back({range, run}); });
+
+  MetRange met;
+  const auto hit = [&](const Run& run) {
+    hitRun(mesh, run.index, from, ray, [&](const Hit& hit, const Point3(&)[3]) {
+      met = {std::min(met.first, hit.along), std::max(met.last, hit.along)};
+    });
+  };
+  std::ranges::sort(sRuns, {}, [](const Run& run) { return run.range.first; });
+  for (const Run& run : sRuns)
+    if (run.range.first < met.first) hit(run);
+  std::ranges::sort(sRuns, std::greater(), [](const Run& run) { return run.range.last; });
+  for (const Run& run : sRuns)
+    if (run.range.last > met.last) hit(run);
   return met;
 }
 

@@ -131,32 +131,43 @@ bool holds(const SBox3& outer, const SBox3& inner) {
   return !inner.IsEmpty();
 }
 
-MetRange meetItem(const vec3<double>& from, const vec3<double>& to,
-                  const TraversalStateList::Entry& entry) {
-  auto* const mesh = dynamic_cast<SimpleMesh*>(entry.item->RenderGeometry());
-  if (!mesh || !mesh->VertexBuffer() || mesh->PrimitiveType() == kLineList) return {};
-  const mat4<double> toItem =
-      entry.matrix ? inverse(widen(entry.matrix->mMatrix.mMatrix)) : mat4<double>();
-  const vec3<double> start = transformPoint(from, toItem);
-  return meet(start, transformPoint(to, toItem) - start, *mesh);
-}
+// An entry's mesh, for rays in the world.
+class Target {
+ public:
+  explicit Target(const TraversalStateList::Entry& entry)
+      : mMesh(dynamic_cast<SimpleMesh*>(entry.item->RenderGeometry())) {
+    if (mMesh && (!mMesh->VertexBuffer() || mMesh->PrimitiveType() == kLineList)) mMesh = nullptr;
+    if (entry.matrix) mToMesh = inverse(widen(entry.matrix->mMatrix.mMatrix));
+  }
+  MetRange Meet(const vec3<double>& from, const vec3<double>& to) const {
+    if (!mMesh) return {};
+    const vec3<double> start = transformPoint(from, mToMesh);
+    return meet(start, transformPoint(to, mToMesh) - start, *mMesh);
+  }
 
-// Which of the three lists of `outer` the other belongs to, or -1. A line of sight through the
-// other's box tells. The other's place on it is the middle between its own sides: that of a label
-// on a bottle is on the label, while the middle of its box may be in the bottle.
-int placeWithin(const TraversalStateList::Entry& outer, const TraversalStateList::Entry& inner,
+ private:
+  SimpleMesh* mMesh;
+  mat4<double> mToMesh;
+};
+
+// Which of the three lists of an entry of this size another one belongs to, or -1. A line of sight
+// through the other's box tells. The other's place on it is the middle between its own sides: that
+// of a label on a bottle is on the label, while the middle of its box may be in the bottle.
+int placeWithin(const Target& outer, float size, const TraversalStateList::Entry& inner,
                 const vec4<double>& eye) {
   const vec3<double> center = inner.box.Center();
   const vec3<double> sight = normalize(center * eye.w - vec3<double>{eye.x, eye.y, eye.z});
   // A little aside, since shapes often have a corner just where the line of sight meets them.
-  const vec3<double> ray = (sight + vec3<double>{0.013, 0.007, 0.011}) * (2. * sizeOf(outer.box));
-  const MetRange wall = meetItem(center - ray, center + ray, outer);
-  if (wall.first > wall.last) return -1;
+  const vec3<double> ray = (sight + vec3<double>{0.013, 0.007, 0.011}) * (2. * size);
+  const MetRange wall = outer.Meet(center - ray, center + ray);
+  if (wall.IsEmpty()) return -1;
   // Few others are so near to the wall that their own sides must be found.
-  const double reach = sizeOf(inner.box) / (7. * sizeOf(outer.box));
+  const double reach = sizeOf(inner.box) / (7. * size);
   if (wall.first < 0.5 - reach && wall.last > 0.5 + reach) return 1;
-  const MetRange own = meetItem(center - ray, center + ray, inner);
-  const double place = (own.first + own.last) / 2;  // the center if the line misses
+  const MetRange own = Target(inner).Meet(center - ray, center + ray);
+  const bool isAround = own.first < wall.first && wall.last < own.last;
+  if (own.IsEmpty() || isAround) return -1;
+  const double place = (own.first + own.last) / 2;
   return wall.last < place ? 0 : wall.first < place ? 1 : 2;
 }
 
@@ -188,9 +199,11 @@ void TraversalStateList::SortByDepth(const IRenderCamera& camera) {
 }
 
 // Only the largest items can hold others. The smallest of them chooses first, so each item goes to
-// the one next around it.
+// the one next around it. Among many bent panels, each in the boxes of most, it gives up soon.
 void TraversalStateList::FindWithin(const IRenderCamera& camera) {
-  constexpr int kMost = 100;
+  constexpr int kMost = 100, kMostMisses = 3;
+  thread_local std::vector<int> sMisses;
+  sMisses.assign(Count(), 0);
   mLargest.clear();
   for (int i = 0; i < Count(); ++i) {
     mEntries[i].nesting = {};
@@ -203,14 +216,19 @@ void TraversalStateList::FindWithin(const IRenderCamera& camera) {
   for (int k = count; k-- > 0;) {
     const auto [size, holder] = mLargest[k];
     Entry& outer = mEntries[holder];
+    const Target target(outer);
     const float depth = mOrder[holder].first;
     const auto nearest =
         std::upper_bound(mOrder.begin(), mOrder.end(), std::pair(depth + size / 2, Count()));
     for (int i = int(nearest - mOrder.begin()); i-- > 0 && mOrder[i].first >= depth - size / 2;) {
       Entry& inner = mEntries[i];
-      if (inner.nesting.isWithin || !holds(outer.box, inner.box)) continue;
-      const int place = placeWithin(outer, inner, eye);
-      if (place < 0) continue;
+      if (inner.nesting.isWithin || sMisses[i] == kMostMisses || !holds(outer.box, inner.box))
+        continue;
+      const int place = placeWithin(target, size, inner, eye);
+      if (place < 0) {
+        ++sMisses[i];
+        continue;
+      }
       inner.nesting.next = std::exchange(outer.nesting.within[place], i);
       inner.nesting.isWithin = true;
     }

@@ -16,11 +16,12 @@ struct ViewPlanes {
 // Where one looks from, or for w = 0 the direction toward it.
 vec4<double> eyeOf(const IRenderCamera& camera);
 
-// Where a ray in a mesh's own space first and last meets it: 0 at the ray's start, 1 at its end.
-// The two stay in the wrong order if it misses.
+// Where a ray first and last meets something: 0 at the ray's start, 1 at its end.
 struct MetRange {
   double first = 1, last = 0;
+  bool IsEmpty() const { return first > last; }
 };
+// The ray is in the mesh's own space.
 MetRange meet(const vec3<double>& from, const vec3<double>& ray, SimpleMesh& mesh);
 
 void registerAgent(const char16_t* name, AAgent* agent);  // takes it over

@@ -216,7 +216,7 @@ void meetRuns(SimpleMesh& mesh, const Point3& from, const Point3& ray, const Tak
   const std::vector<SBox3>& runs = mesh.RunBoxes();
   for (std::size_t run = 0; run < runs.size(); ++run) {
     const MetRange range = rangeIn(runs[run], from, ray, perRay);
-    if (range.first <= range.last) take(int(run), range);
+    if (!range.IsEmpty()) take(int(run), range);
   }
 }
 

@@ -134,19 +134,20 @@ bool holds(const SBox3& outer, const SBox3& inner) {
 // An entry's mesh, for rays in the world.
 class Target {
  public:
-  explicit Target(const TraversalStateList::Entry& entry)
-      : mMesh(dynamic_cast<SimpleMesh*>(entry.item->RenderGeometry())) {
+  Target(const TraversalStateList::Entry& entry, int& testsLeft)
+      : mMesh(dynamic_cast<SimpleMesh*>(entry.item->RenderGeometry())), mTestsLeft(testsLeft) {
     if (mMesh && (!mMesh->VertexBuffer() || mMesh->PrimitiveType() == kLineList)) mMesh = nullptr;
     if (entry.matrix) mToMesh = inverse(widen(entry.matrix->mMatrix.mMatrix));
   }
   MetRange Meet(const vec3<double>& from, const vec3<double>& to) const {
     if (!mMesh) return {};
     const vec3<double> start = transformPoint(from, mToMesh);
-    return meet(start, transformPoint(to, mToMesh) - start, *mMesh);
+    return meet(start, transformPoint(to, mToMesh) - start, *mMesh, mTestsLeft);
   }
 
  private:
   SimpleMesh* mMesh;
+  int& mTestsLeft;
   mat4<double> mToMesh;
 };
 
@@ -154,7 +155,7 @@ class Target {
 // through the other's box tells. The other's place on it is the middle between its own sides: that
 // of a label on a bottle is on the label, while the middle of its box may be in the bottle.
 int placeWithin(const Target& outer, float size, const TraversalStateList::Entry& inner,
-                const vec4<double>& eye) {
+                const vec4<double>& eye, int& testsLeft) {
   const vec3<double> center = inner.box.Center();
   const vec3<double> sight = normalize(center * eye.w - vec3<double>{eye.x, eye.y, eye.z});
   // A little aside, since shapes often have a corner just where the line of sight meets them.
@@ -164,7 +165,7 @@ int placeWithin(const Target& outer, float size, const TraversalStateList::Entry
   // Few others are so near to the wall that their own sides must be found.
   const double reach = sizeOf(inner.box) / (7. * size);
   if (wall.first < 0.5 - reach && wall.last > 0.5 + reach) return 1;
-  const MetRange own = Target(inner).Meet(center - ray, center + ray);
+  const MetRange own = Target(inner, testsLeft).Meet(center - ray, center + ray);
   const bool isAround = own.first < wall.first && wall.last < own.last;
   if (own.IsEmpty() || isAround) return -1;
   const double place = (own.first + own.last) / 2;
@@ -199,11 +200,10 @@ void TraversalStateList::SortByDepth(const IRenderCamera& camera) {
 }
 
 // Only the largest items can hold others. The smallest of them chooses first, so each item goes to
-// the one next around it. Among many bent panels, each in the boxes of most, it gives up soon.
+// the one next around it. Among many bent panels, each in the boxes of most, and in very large
+// meshes it gives up after some milliseconds, and the rest keeps its order.
 void TraversalStateList::FindWithin(const IRenderCamera& camera) {
-  constexpr int kMost = 100, kMostMisses = 3;
-  thread_local std::vector<int> sMisses;
-  sMisses.assign(Count(), 0);
+  constexpr int kMost = 100, kMostTests = 1000000;
   mLargest.clear();
   for (int i = 0; i < Count(); ++i) {
     mEntries[i].nesting = {};
@@ -213,22 +213,20 @@ void TraversalStateList::FindWithin(const IRenderCamera& camera) {
   std::partial_sort(mLargest.begin(), mLargest.begin() + count, mLargest.end(), std::greater());
 
   const vec4<double> eye = eyeOf(camera);
+  int testsLeft = kMostTests;
   for (int k = count; k-- > 0;) {
     const auto [size, holder] = mLargest[k];
     Entry& outer = mEntries[holder];
-    const Target target(outer);
+    const Target target(outer, testsLeft);
     const float depth = mOrder[holder].first;
     const auto nearest =
         std::upper_bound(mOrder.begin(), mOrder.end(), std::pair(depth + size / 2, Count()));
     for (int i = int(nearest - mOrder.begin()); i-- > 0 && mOrder[i].first >= depth - size / 2;) {
       Entry& inner = mEntries[i];
-      if (inner.nesting.isWithin || sMisses[i] == kMostMisses || !holds(outer.box, inner.box))
-        continue;
-      const int place = placeWithin(target, size, inner, eye);
-      if (place < 0) {
-        ++sMisses[i];
-        continue;
-      }
+      if (testsLeft <= 0) return;
+      if (inner.nesting.isWithin || !holds(outer.box, inner.box)) continue;
+      const int place = placeWithin(target, size, inner, eye, testsLeft);
+      if (place < 0) continue;
       inner.nesting.next = std::exchange(outer.nesting.within[place], i);
       inner.nesting.isWithin = true;
     }

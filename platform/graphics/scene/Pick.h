@@ -21,8 +21,8 @@ struct MetRange {
   double first = 1, last = 0;
   bool IsEmpty() const { return first > last; }
 };
-// The ray is in the mesh's own space.
-MetRange meet(const vec3<double>& from, const vec3<double>& ray, SimpleMesh& mesh);
+// The ray is in the mesh's own space. It uses up tests, as a measure of the time.
+MetRange meet(const vec3<double>& from, const vec3<double>& ray, SimpleMesh& mesh, int& testsLeft);
 
 void registerAgent(const char16_t* name, AAgent* agent);  // takes it over
 void registerPickAgents();

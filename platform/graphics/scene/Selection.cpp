@@ -403,7 +403,7 @@ class SWPickAgent : public AAgent {
 }  // namespace
 
 // From both ends, so that the runs between the outermost hits are left out.
-MetRange meet(const Point3& from, const Point3& ray, SimpleMesh& mesh) {
+MetRange meet(const Point3& from, const Point3& ray, SimpleMesh& mesh, int& testsLeft) {
   struct Run {
     MetRange range;
     int index;
@@ -412,8 +412,11 @@ MetRange meet(const Point3& from, const Point3& ray, SimpleMesh& mesh) {
   sRuns.clear();
   meetRuns(mesh, from, ray, [](int run, const MetRange& range) { sRuns.push_back({range, run}); });
 
+  testsLeft -= int(mesh.RunBoxes().size());
+
   MetRange met;
   const auto hit = [&](const Run& run) {
+    testsLeft -= 4 * SimpleMesh::kRun;  // triangles take longer than boxes
     hitRun(mesh, run.index, from, ray, [&](const Hit& hit, const Point3(&)[3]) {
       met = {std::min(met.first, hit.along), std::max(met.last, hit.along)};
     });

@@ -193,6 +193,11 @@ void GraphicSchemes::updateLightInstances(Light& light) {
   };
   for (const auto& caster : light.getShadowCasters()) updateWith(caster.get());
   updateWith(nullptr);
+  if (!light.hasProperty(krScene::Node::kEnvironment)) return;
+  // A copied scene may stand where the shadow of the original's sun falls, which its own then has.
+  for (auto& [key, cached] : m_lights)
+    if (cached.instance->Name() == intern(light.getUniqueId()))
+      updateLightInstParameters(cached, &light, nullptr);
 }
 
 void GraphicSchemes::clear(bool all) {

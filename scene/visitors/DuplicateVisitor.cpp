@@ -14,6 +14,8 @@ using krSupport::Id;
 
 namespace {
 
+constexpr const char16_t* kType = u"explicitLightType";  // of a sun, it may say "none"
+
 void copyOriginalMatrices(const Node& original, Node& duplicate) {
   krLinear::AffineMatrix matrix;
   if (original.getOriginalMatrix(matrix)) duplicate.setOriginalMatrix(matrix);
@@ -52,6 +54,16 @@ bool unlink(const Appearance::Values& light, const Node& node) {
   for (const auto& [id, held] : Appearance::LightMap(appearance->getClipLightMap()))
     if (held == light) appearance->removeClipLight(id);
   return appearance->getNumLights() + appearance->getNumClipLights() < before;
+}
+
+// Parts that are duplicated with their sun must look as the originals do, so it is as bright.
+void copySun(const Light& original, Light& duplicate) {
+  const auto values = duplicate.attributes(), overrides = duplicate.overriddenAttributes();
+  values->setName(duplicate.getUniqueId());
+  values->forceParameter(kType, krSupport::Parameter::kString, original.getValueAsString(kType));
+  for (const auto given = original.overriddenAttributes()->getIterator(); given->hasNext();)
+    overrides->addParameter(given->next()->clone());
+  duplicate.setIsLightOn(original.isLightOn());
 }
 
 Id withCopyId(Id id, const krString::IString& copyId) {
@@ -194,7 +206,7 @@ void DuplicateVisitor::finishLight(const Light& original, Light& duplicate) {
   duplicate.setShowGrip(original.showGrip());
   duplicate.setProperty(Node::kEnvironment, original.hasProperty(Node::kEnvironment));
   const bool isSun = original.attributes()->getName() == original.getUniqueId();
-  if (isSun && duplicate.hasUniqueId()) duplicate.attributes()->setName(duplicate.getUniqueId());
+  if (isSun && duplicate.hasUniqueId()) copySun(original, duplicate);
   m_lights[original.attributes()] = &duplicate;
   kr::list<kr::Reference<Node>> linked;
   getLinkedNodes(original, linked);

@@ -122,6 +122,10 @@ TEST(DuplicateVisitor, DuplicatesHaveTheDuplicateSunAndKeepItWithoutTheOriginal)
     const auto sun = make<Light>(u"sun");
     sun->attributes()->setName(u"sun");
     sun->setProperty(Node::kEnvironment, true);
+    sun->setIsLightOn(false);
+    sun->attributes()->forceParameter(u"explicitLightType", krSupport::Parameter::kString, u"none");
+    sun->overriddenAttributes()->createParameter(u"lightColor", krSupport::Parameter::kDouble,
+                                                 u"2");
     const auto before = make(), after = make();
     for (const auto& node : {before, after}) node->getAppearance()->setLighting(sun->attributes());
     copy = duplicateOf(groupOf({before, sun, after}),
@@ -129,7 +133,11 @@ TEST(DuplicateVisitor, DuplicatesHaveTheDuplicateSunAndKeepItWithoutTheOriginal)
     EXPECT_EQ(before->getAppearance()->getLighting(), sun->attributes());
   }
   EXPECT_EQ(copy->getChild(1)->getWorldInfo(), Node::kEnvironment);
-  const auto sun = dynamic_cast<Light&>(*copy->getChild(1)).attributes();
+  const auto& light = dynamic_cast<Light&>(*copy->getChild(1));
+  EXPECT_FALSE(light.isLightOn());
+  EXPECT_EQ(light.getValueAsString(u"explicitLightType"), u"none");
+  EXPECT_TRUE(light.effectiveAttributes()->hasParameter(u"lightColor"));
+  const auto sun = light.attributes();
   EXPECT_EQ(sun->getName(), u"sun[0]");
   for (const int lit : {0, 2}) {
     EXPECT_EQ(copy->getChild(lit)->getAppearance()->getLighting(), sun);

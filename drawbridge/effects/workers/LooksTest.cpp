@@ -372,6 +372,18 @@ TEST_P(BothLooks, AHiddenSunGivesNoLight) {
   EXPECT_FALSE(differ(shoot("switched off"), hidden));
 }
 
+// As that of a copied scene does where the shadow of the original's falls.
+TEST_F(Looks, ASunChangesBelowTheShadowOfAnother) {
+  addShadow(*sun, ShadowCaster::kShadowTypePCF);
+  const auto copy = addLight(u"copy", Light::kDirectionalLight, {-200, -150, 400}, {});
+  copy->setProperty(krScene::Node::kEnvironment, true);
+  copy->attributes()->setName(u"copy");
+  ground->getAppearance()->setLighting(copy->attributes());
+  const Picture white = shoot("white");
+  copy->setValueAsString(u"lightColor", Parameter::kDouble4, u"0 0 1 1");
+  EXPECT_TRUE(differ(shoot("blue"), white));
+}
+
 TEST_P(BothLooks, AssetsLookTheSameInEveryUnit) {
   const auto shootAll = [&](krSupport::InternalUnit::Units unit, double scale) {
     krSupport::InternalUnit::destruct();

@@ -56,6 +56,9 @@ TEST(ImageGeometry, CopiesHaveTheirOwnPicture) {
     other->setImagePath(u"b.png");
     EXPECT_EQ(valueOf(image->getBaseMaterial(), u"src"), "a.png");
   }
+  image->setMaterial(new krSupport::ValueParameterGroup(u"the host's", u"Images", u"material"));
+  const Ref<ImageGeometry> sharing = new ImageGeometry(*image);
+  EXPECT_EQ(sharing->getBaseMaterial(), image->getBaseMaterial());
 }
 
 TEST(ImageGeometry, TheSamePathAgainCountsUnlessTheFileIsKnownToBeUnchanged) {

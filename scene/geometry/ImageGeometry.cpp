@@ -16,6 +16,8 @@ constexpr const char16_t* kMagFilter = u"magFilter";
 constexpr const char16_t* kWrapMode = u"wrapMode";
 constexpr const char16_t* kColor = u"imageColor";
 
+constexpr const char16_t* kOwnMaterial = u"_Internal_";  // the class of those made here
+
 }  // namespace
 
 ImageGeometry::ImageGeometry(bool usesXYPlane, const IString& materialType) {
@@ -39,15 +41,17 @@ ImageGeometry& ImageGeometry::operator=(const ImageGeometry& other) {
   return *this;
 }
 
-// It says which picture is shown, so each has its own.
+// It says which picture is shown, so each has its own. One that the host gave stays shared, as he
+// may go on changing it.
 void ImageGeometry::copyMaterial() {
   copyAppearance();
-  if (hasMaterial()) setMaterial(getBaseMaterial()->clone());
+  if (hasMaterial() && getBaseMaterial()->getClass() == kOwnMaterial)
+    setMaterial(getBaseMaterial()->clone());
 }
 
 void ImageGeometry::createMaterial() {
   const Appearance::Material material =
-      new krSupport::ValueParameterGroup(m_settings.path, m_settings.materialType, u"_Internal_");
+      new krSupport::ValueParameterGroup(m_settings.path, m_settings.materialType, kOwnMaterial);
   material->createParameter(kWrapMode, Parameter::kString, m_settings.wrapMode);
   material->createParameter(kMinFilter, Parameter::kString, m_settings.minFilter);
   material->createParameter(kMagFilter, Parameter::kString, m_settings.magFilter);

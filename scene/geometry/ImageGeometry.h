@@ -13,8 +13,8 @@ namespace krScene {
 //   label->setMatrix(place);
 //
 // It makes its own material when it first needs one, and keeps path, blending, filters, wrapping
-// and colour in that, so copies get one of their own. With that it is only drawn; traced pictures
-// need a mesh with a texture.
+// and colour in that, so copies get one of their own; they share one that the host has set. With
+// that it is only drawn; traced pictures need a mesh with a texture.
 class ImageGeometry : public Geometry {
  public:
   using IString = krString::IString;

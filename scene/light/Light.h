@@ -75,9 +75,10 @@ class Light : public Locator {
   //                        to the power of "radialDropOff", at first 1
   //   RayTracingLightSize  a lamp's radius, or the sun's angle in degrees, for soft shadows
   Values attributes() const { return m_attributes; }
-  // Takes the group itself, for the linked nodes too (a sun's gets its id as name), and moves the
-  // light to where it says. False if it lacks type, position or direction. It hides and shows
-  // nothing: whoever keeps the attributes of a light has to keep getIsVisible() beside them.
+  // Takes the group itself, for the linked nodes too, and moves the light to where it says. False
+  // if it lacks type, position or direction. It hides and shows nothing: whoever keeps the
+  // attributes of a light has to keep getIsVisible() beside them. A sun's group gets its id as
+  // name, so two suns need one each. All linked nodes are told: for a slider, set single values.
   bool setAttributes(Values group);
   Values overriddenAttributes() const { return m_overriddenAttributes; }
   Values effectiveAttributes() const;  // with the overrides in place; only for reading

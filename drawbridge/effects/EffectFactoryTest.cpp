@@ -372,6 +372,36 @@ TEST_F(Effects, PicturesStandUpright) {
   }
 }
 
+// Where its coordinates jump, the picture is white, but its mean is dark.
+TEST_F(Effects, PicturesOnRoundPartsHaveNoLines) {
+  const IString file = pictureFile("band.png", 64, 64, [](float, float v) {
+    return std::abs(v - 0.5f) < 0.1f ? Color{1, 1, 1, 1} : Color{0, 0, 0, 1};
+  });
+  const auto bottle = sheet(32, 1, [](double u, double v) {
+    const double angle = 2 * std::numbers::pi * u;
+    const Vector normal(std::cos(angle), std::sin(angle), 0);
+    return std::pair(Point(0, 0, 200 * v - 100) + normal * 50, normal);
+  });
+  root->insertChild(bottle);
+  object->setIsVisible(false);
+  lookFrom({0, -200, 0}, {0, 0, 0}, {0.3f, 0, 1});
+  const std::pair<IString, IString> cases[] = {{u"cylinder", u"Repeat"},
+                                               {u"cylinder", u"Clamp"},
+                                               {u"equirectangular", u"Repeat"},
+                                               {u"triplanar", u"Repeat"}};
+  for (const auto& [projection, wrap] : cases) {
+    bottle->setMaterial(
+        material(u"Unlit_DT",
+                 {{u"diffuseTexture", file},
+                  {u"diffuseColor", u"0 0 0"},
+                  {u"diffuseRepeatU", wrap},
+                  {u"diffuseProjection", projection},
+                  {u"diffuseProjMatrix", u"0.0017 -0.0047 0 0.0047 0.0017 0 0 0 0 0.5 0.5 0.5"}}));
+    for (const Color& color : draw(160, {1, 1, 1, 1}))
+      ASSERT_GT(color.x, 0.7) << projection.asUTF8() << ' ' << wrap.asUTF8();
+  }
+}
+
 // Neither end of a scale mixes with the other, while a pattern goes on.
 TEST_F(Effects, ClampedTexturesEndInTheirOwnColours) {
   const IString scale = pictureFile("scale.png", 4, 4, [](float u, float v) {

@@ -43,11 +43,23 @@ void addSampling(Catalogue& catalogue) {
   });
 }
 
+// Where coordinates jump on a smooth part, the four pixels that share a level of the texture have to
+// stay on one side: the jump between them would call for the picture's mean. So each takes the
+// larger of these choices, which are 0 or 1.
+const std::string kChoiceOfFour = R"(
+       choice = max(choice, abs(ddx(choice)));
+       choice = max(choice, abs(ddy(choice)));)";
+
 // For a normal n: an axis is kept as a texture axis unless the normal points mostly along it.
 const std::string kKeptAxes = R"(
-       float3 d = abs(n);
-       bool xy = d.y >= d.x, yz = d.z >= d.y, zx = d.x >= d.z;
+       float3 d = abs(n), choice = step(d, d.yzx);)" + kChoiceOfFour + R"(
+       bool xy = choice.x > 0.0, yz = choice.y > 0.0, zx = choice.z > 0.0;
        bool keepX = xy || !zx, keepY = !xy || yz, keepZ = zx || !yz;)";
+
+// Round a part the turns jump from a half to minus a half.
+const std::string kJoinedTurns = R"(
+       float choice = step(0.0, turns);)" + kChoiceOfFour + R"(
+       if (choice * abs(turns) > 0.25) turns = abs(turns);)";
 
 // Projected positions lie in the unit cube.
 void addProjections(Catalogue& catalogue) {
@@ -76,14 +88,15 @@ void addProjections(Catalogue& catalogue) {
      })"},
     {kCylindricalProj, R"(float3 krCylindricalCoord(float3 projectedPosition, float angularRepeat) {
        float3 p = projectedPosition - 0.5;
-       float turns = 0.159154943091 * atan2(p.x, p.y) + 0.5;
-       return float3(angularRepeat * turns, projectedPosition.z, 0.5);
+       float turns = 0.159154943091 * atan2(p.x, p.y);)" + kJoinedTurns + R"(
+       return float3(angularRepeat * (turns + 0.5), projectedPosition.z, 0.5);
      })", {{kAngularRepeat, {1}}}},
     {kEquirectangularProj, R"(float3 krEquirectangularCoord(float3 projectedPosition) {
        const float pi = 3.141592654;
        float3 d = unit(projectedPosition - 0.5);
        float latitude = asin(clamp(d.z, -1.0, 1.0)) / pi + 0.5;
-       return float3(atan2(-d.y, d.x) / (2.0 * pi) + 0.25, latitude, 0.5);
+       float turns = atan2(-d.y, d.x) / (2.0 * pi);)" + kJoinedTurns + R"(
+       return float3(turns + 0.25, latitude, 0.5);
      })"},
     {kTransformVectorTranspose,
      R"(float3 krTransformVectorTranspose(float3 scVector, float4x4 scTransform) {

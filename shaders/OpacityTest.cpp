@@ -131,6 +131,22 @@ TEST(Opacity, AClearBackgroundLeavesRoomForAnother) {
   }
 }
 
+TEST(Opacity, HolesHaveNoTint) {
+  const TestTexture hole(Vec4f(0));
+  TestShader ward("halcyon_Mtl_Ward"), metal("halcyon_Mtl_Metal");
+  ward.set("u_cutoutMapEnable", true);
+  metal.set("u_cutoutsSwitcher", 7);
+  for (TestShader* shader : {&ward, &metal}) {
+    shader->set<TextureHandle>("u_cutoutMap", hole);
+    shader->set("u_commonTintEnable", true).set("u_commonTintColor", Vec4f(1, 0, 0, 1));
+    TestServices services;
+    services.behind = {0, 0.5f, 1, 0.5f};
+    ShadingContext context = hitAt(1);
+    (*shader)->shade(services, context);
+    EXPECT_EQ(context.color, services.behind);
+  }
+}
+
 // Pits stay pits on mirrored parts, and where the texture coordinates run the other way.
 TEST(Bumps, TiltTheNormalWhereverVGrows) {
   const TestTexture ramp([](Vec3f at) { return Vec4f(0, 0.1f + at.y, 0, 1); });

@@ -156,11 +156,21 @@ struct Tint {
 
 // What a material's own part of shade gives.
 struct SurfaceLight {
-  Vec3f direct;  // everything that no occlusion darkens
+  Vec3f direct{};  // everything that no occlusion darkens
   Vec3f ambient{};
   Vec3f transmissionWeight{};
-  Vec3f open{};  // the share of a clear background's light that comes through
+  Vec3f open{};    // the share of a clear background's light that comes through
+  Vec4f beside{};  // of lightBeside
 };
+
+// The light that comes through the holes of a surface which covers this share of a hit, and as w
+// the share of a clear background's. Holes have no tint.
+inline Vec4f lightBeside(ShadingServices& services, const ShadingContext& context, float coverage) {
+  if (coverage == 1) return {};
+  const float hole = 1 - coverage;
+  const Vec4f behind = services.traceBehind(context.position, context.rayDirection, hole);
+  return {hole * behind.rgb(), hole * (1 - behind.w)};
+}
 
 // A picture on a clear background can be laid over another one: it adds to the share that still
 // comes through. As in real time, the clearest colour counts.
@@ -183,8 +193,8 @@ void shadeMasked(ShadingServices& services, ShadingContext& context, const Hit& 
   if (terms.ambient != Vec3f())
     color += terms.ambient * occlusion.evaluateAmbientOcclusion(
                                  services, hit, terms.transmissionWeight, 1 - minComponent(mask));
-  color = tint(color);
-  Vec3f open = tint(terms.open);
+  color = tint(color) + terms.beside.rgb();
+  Vec3f open = tint(terms.open) + Vec3f(terms.beside.w);
   if (mask != Vec3f()) {
     const Vec4f behind = services.traceBehind(hit.point, hit.ray, 1);
     color = lerp(color, behind.rgb(), mask);

@@ -259,10 +259,8 @@ SurfaceLight halcyon_Mtl_Metal::shadeMetalSurface(ShadingServices& services,
   const Vec3f& P = context.position;
   const Vec2f at = uv(context);
   const float solid = coverage(context);
-  Vec4f behind(0, 0, 0, 1);
-  if (solid < 1) behind = services.traceBehind(P, D, 1 - solid);
-  const Vec3f open((1 - solid) * (1 - behind.w));
-  if (solid == 0) return {.direct = behind.rgb(), .open = open};
+  const Vec4f beside = lightBeside(services, context, solid);
+  if (solid == 0) return {.beside = beside};
 
   Frame frame = buildMetalFrame(context);
   const Sources sources = selectMetalSources(services, context);
@@ -301,7 +299,7 @@ SurfaceLight halcyon_Mtl_Metal::shadeMetalSurface(ShadingServices& services,
                              frame.B, u_glossyValueU, u_glossyValueV, maxComponent(reflectionTint));
   light += indirectLighting(services, scattered, P, N);
   const Vec3f ambient = ambientLighting(services, scattered, P, N, NacreneAODisable);
-  return {.direct = lerp(behind.rgb(), light, solid), .ambient = solid * ambient, .open = open};
+  return {.direct = solid * light, .ambient = solid * ambient, .beside = beside};
 }
 
 void halcyon_Mtl_Metal::transmission(ShadingServices&, ShadingContext& context) const {

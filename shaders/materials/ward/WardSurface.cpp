@@ -180,10 +180,8 @@ SurfaceLight WardSurface::shadeWardSurface(ShadingServices& services, const Ward
   const Vec3f& D = context.rayDirection;
   const Vec3f& P = context.position;
   const float coverage = inputs.coverage;
-  Vec4f behind(0, 0, 0, 1);
-  if (coverage != 1) behind = services.traceBehind(P, D, 1 - coverage);
-  const Vec3f openBeside(1 - behind.w);  // where the surface is cut away
-  if (coverage == 0) return {behind.rgb(), {}, Vec3f(1), openBeside};
+  const Vec4f beside = lightBeside(services, context, coverage);
+  if (coverage == 0) return {.beside = beside};
 
   Frames frames = buildWardFrames(services, hit, inputs);
   Frame& frame = frames.bumped;
@@ -228,8 +226,7 @@ SurfaceLight WardSurface::shadeWardSurface(ShadingServices& services, const Ward
 
   Vec3f unoccluded = colors.transmitted;
   if (kind == kPlain) unoccluded = context.frontSide ? colors.front.specular : Vec3f();
-  return {lerp(behind.rgb(), light, coverage), coverage * ambient, unoccluded,
-          lerp(openBeside, open, coverage)};
+  return {coverage * light, coverage * ambient, unoccluded, coverage * open, beside};
 }
 
 Vec4f WardSurface::refraction(ShadingServices& services, const WardHit& hit, const Vec3f& normal,

@@ -247,6 +247,22 @@ TEST_P(BothLooks, EachGraphOfAGenericAsset) {
   }
 }
 
+TEST_P(BothLooks, ABrightenedMaskTakesNoMoreThanAll) {
+  const IString white = pictureFile("white.png", 4, 4, [](float, float) {
+    return Color{1, 1, 1, 1};
+  });
+  for (const IString channel :
+       {u"material_Transparency", u"material_Reflectance", u"material_Cutout"}) {
+    const auto shootBy = [&](const char16_t* amount) {
+      return shoot(channel.asUTF8(),
+                   asset(u"Generic", {{channel + u"_source", u"UnifiedBitmap"},
+                                      {channel + u"_unifiedbitmap_Bitmap", white},
+                                      {channel + u"_unifiedbitmap_Amount", amount}}));
+    };
+    EXPECT_FALSE(differ(shootBy(u"2"), shootBy(u"1"))) << channel.asUTF8();
+  }
+}
+
 TEST_P(BothLooks, MissingAndBrokenPicturesLeaveTheRestDrawn) {
   const Reports reports;
   const IString broken = folder.path(u"broken.png");

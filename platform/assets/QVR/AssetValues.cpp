@@ -148,7 +148,7 @@ std::optional<Surface> surfaceOf(const AssetValues& asset) {
   };
   const auto numberChannel = [&](const char16_t* name, float otherwise) {
     const float value = asset.number(name, otherwise);
-    return Channel{{value, value, value, 1}, asset.map(name)};
+    return Channel{.value = {value, value, value, 1}, .map = asset.map(name), .isShare = true};
   };
   const bool isMirror = family == Surface::kMirror;
   Surface surface{asset, *family};
@@ -159,7 +159,7 @@ std::optional<Surface> surfaceOf(const AssetValues& asset) {
   surface.reflectance = numberChannel(u"material_Reflectance", isMirror ? 1 : 0);
   surface.transparency = numberChannel(u"material_Transparency", 0);
   surface.cutout = numberChannel(u"material_Cutout", 1);
-  surface.bump = numberChannel(u"material_Bump", 0);
+  surface.bump = {{0, 0, 0, 1}, asset.map(u"material_Bump")};
   surface.bumpAmount = asset.number(u"material_BumpAmount", 0, -10, 10);
   if (asset.flag(u"material_Tinted"))
     surface.tint = asset.color(u"material_TintColor", surface.tint, true);

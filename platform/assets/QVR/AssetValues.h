@@ -62,6 +62,7 @@ struct Channel {
   vec4<float> value;
   std::optional<AssetValues> map;
   bool isLight = false;
+  bool isShare = false;  // of a whole, which a brightened map doesn't exceed
 };
 
 // What the 14 kinds of material have in common, so that both renderers read an asset alike.

@@ -26,6 +26,7 @@ constexpr char kSolidPlace[] = R"(float3 assetSolidPlace(float3 Pm, float3 offse
 constexpr char kCut[] = R"(float3 assetCut(float3 uv, float scale) {
   return float3(uv.x, 0.0, uv.y) * scale;
 })";
+constexpr char kShare[] = "float4 assetShare(float4 value) { return saturate(value); }";
 constexpr char kEdge[] = R"(float4 assetEdge(float4 color, float3 at, float3 ends, float4 beyond) {
   float2 outside = float2(greaterThan(abs(at.xy - 0.5), float2(0.5)));
   return dot(outside, ends.xy) > 0.0 ? beyond : color;
@@ -175,8 +176,9 @@ Operand MapGraph::valueOf(const Channel& channel) {
   AFragment* const color = map.kind() == "UnifiedBitmap" ? picture(map, at, channel.isLight)
                                                          : pattern(map, at, channel.isLight);
   if (!color) return channel.value;
-  if (endsOf(map) == vec3<float>{}) return color;
-  return mGraph.add(kEdge, {color, at, endsOf(map), channel.value});
+  AFragment* const whole = channel.isShare ? mGraph.add(kShare, {color}) : color;
+  if (endsOf(map) == vec3<float>{}) return whole;
+  return mGraph.add(kEdge, {whole, at, endsOf(map), channel.value});
 }
 
 Operand MapGraph::repeatsOf(const AssetValues& map) {

@@ -179,5 +179,38 @@ TEST(Bumps, TiltTheNormalWhereverVGrows) {
   }
 }
 
+// The same slope, once by a map that is turned.
+TEST(Bumps, HeightsRiseWhereTheirMapDoes) {
+  const TestTexture alongU([](Vec3f at) { return Vec4f(at.x, 0, 0, 1); });
+  const TestTexture againstV([](Vec3f at) { return Vec4f(-at.y, 0, 0, 1); });
+  const Mat3f quarterTurn{{0, -1, 0, 1, 0, 0, 0, 0, 1}};
+  const struct {
+    const char *shader, *enable, *map;  // the map's other parameters are named alike
+    const char* reflectance = nullptr;
+  } cases[] = {
+      {"halcyon_Mtl_Metal", "u_patternEnable", "u_pattern", "u_brdf90Reflectivity"},
+      {"halcyon_Mtl_Dielectric", "u_normal0MapEnable", "u_normal0"},
+      {"halcyon_Mtl_Ward_82261344", "u_normal0MapEnable", "u_normal0"},
+  };
+  for (const auto& c : cases) {
+    const auto leanOf = [&](const TestTexture& heights, const Mat3f& transform) {
+      const std::string map = c.map;
+      TestShader shader(c.shader);
+      shader.set(c.enable, true).set<TextureHandle>(map + "Map", heights);
+      shader.set(map + "Transform", transform).set(map + "Amount", 50.f);
+      if (c.reflectance) shader.set(c.reflectance, 0.5f);
+      TestServices services;
+      ShadingContext context = hitAt(1);
+      setVarying(context, shader, "tangent", Vec3f(1, 0, 0));
+      setVarying(context, shader, "bitangent", Vec3f(0, 1, 0));
+      shader->shade(services, context);
+      return services.direction;
+    };
+    const Vec3f plain = leanOf(alongU, {});
+    EXPECT_GT(std::fabs(plain.x), 0.01f) << c.shader;
+    EXPECT_NEAR(length(leanOf(againstV, quarterTurn) - plain), 0, 1e-3f) << c.shader;
+  }
+}
+
 }  // namespace
 }  // namespace zbq

@@ -38,7 +38,7 @@ void bumpFromHeightMap(Frame& frame, Vec2f uv, const TextureHandle& map, const M
                        float amount, float uvScale) {
   if (!map.texture) return;
   const auto height = [&](Vec2f at) { return lookupTexture(map, at).rgb(); };
-  tiltFrame(frame, heightMapSlope(transformTexture(uv, uvMatrix) * uvScale, height), amount);
+  tiltFrame(frame, heightMapSlope(uv, uvMatrix, height, uvScale), amount);
 }
 
 // A straight ramp from low to high whose corners are rounded.

@@ -31,15 +31,16 @@ inline void tiltFrame(Frame& frame, Vec2f slope, float amount) {
 }
 
 // How much lower a height map is one small step on, along u and along v; nothing for less than
-// rounding. `height` gives the RGB at texture coordinates.
+// rounding. `height` gives the RGB at a place in the map, where `placement` leads.
 template <class Height>
-Vec2f heightMapSlope(Vec2f at, const Height& height) {
+Vec2f heightMapSlope(Vec2f uv, const Mat3f& placement, const Height& height, float scale = 1) {
+  const Vec2f at = transformTexture(uv, placement) * scale;
   const auto sum = [](const Vec3f& c) { return c.y + c.x + c.z; };
   const float here = sum(height(at));
   const Vec2f slope(here - sum(height(Vec2f(at.x + 0.001f, at.y))),
                     here - sum(height(Vec2f(at.x, at.y + 0.001f))));
   const bool flat = std::fabs(slope.x) < 1e-5f && std::fabs(slope.y) < 1e-5f;
-  return flat ? Vec2f() : slope;
+  return flat ? Vec2f() : transformSlope(slope, placement);
 }
 void bumpFromHeightMap(Frame& frame, Vec2f uv, const TextureHandle& map, const Mat3f& uvMatrix,
                        float amount, float uvScale = 1);

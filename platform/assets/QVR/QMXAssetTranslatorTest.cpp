@@ -144,14 +144,23 @@ TEST_F(Translator, AMapThatAShaderLacksCountsByItsMean) {
   EXPECT_NEAR(traced(metal).uniform<float>("u_glossyValueU"), lobeWidth(0.5f), 0.01);
 }
 
+// Heights count by the mean size of a repeat.
 TEST_F(Translator, TheNormalLeansAwayFromRisingGround) {
   const Asset stone = make(u"Stone");
-  connect(stone, u"material_Bump", u"Gradient");
+  const Asset gradient = connect(stone, u"material_Bump", u"Gradient");
   set(stone, u"material_BumpAmount", 1);
-  const NamedMaterial& material = traced(stone);
-  const zbq::Vec4f slope = material.sample("u_normal0", {5, 5});
-  EXPECT_NEAR(3.33f * material.uniform<float>("u_normal0Amount") * slope.x, -kBumpHeight, 1e-3);
-  EXPECT_NEAR(slope.y, 0, 1e-6);
+  const struct {
+    float angle, height, u, v;
+  } cases[] = {{0, 100, -1, 0}, {90, 100, 0, -1}, {180, 100, 1, 0}, {0, 25, -0.4f, 0}};
+  for (const auto& c : cases) {
+    set(gradient, u"map_Angle", c.angle);
+    set(gradient, u"map_Height", c.height);
+    const NamedMaterial& material = traced(stone);
+    const float amount = 3.33f * material.uniform<float>("u_normal0Amount");
+    const zbq::Vec4f slope = material.sample("u_normal0", {5, 5});
+    EXPECT_NEAR(amount * slope.x, c.u * kBumpHeight, 1e-3) << c.angle << ' ' << c.height;
+    EXPECT_NEAR(amount * slope.y, c.v * kBumpHeight, 1e-3) << c.angle << ' ' << c.height;
+  }
 }
 
 TEST_F(Translator, TheCutThroughASolidBumpMapHasNoSeam) {

@@ -66,20 +66,26 @@ TextureRef textureOf(krPicture::Picture picture, const zbq::TextureSettings& set
 
 // The fall of the height along u and v, as red and green. The cut through a solid map doesn't meet
 // itself at its edges, and the step there is no slope.
-krPicture::Picture slopesOf(const krPicture::Picture& heights, bool wraps) {
+krPicture::Picture slopesOf(const krPicture::Picture& heights, const AssetValues& map) {
   const int width = heights.width, height = heights.height;
+  const bool wraps = isFlat(map);
   const auto at = [&](int x, int row) {
     const auto inside = [&](int i, int count) {
       return wraps ? (i + count) % count : std::clamp(i, 0, count - 1);
     };
     return heights.floats[4 * (std::size_t(inside(row, height)) * width + inside(x, width))];
   };
+  const zbq::Mat3f placement = matrix3(placementOf(map));
+  const zbq::Vec2f perAlong = zbq::transformSlope({kSlopeStep, 0}, placement);
+  const zbq::Vec2f perUp = zbq::transformSlope({0, kSlopeStep}, placement);
   krPicture::Picture slopes = heights;
   float* pixel = slopes.floats.data();
   for (int row = 0; row < height; ++row)
     for (int x = 0; x < width; ++x, pixel += 4) {
-      pixel[0] = (at(x - 1, row) - at(x + 1, row)) / 2 * width * kSlopeStep;
-      pixel[1] = (at(x, row + 1) - at(x, row - 1)) / 2 * height * kSlopeStep;  // v grows upward
+      const float along = (at(x - 1, row) - at(x + 1, row)) / 2 * width;
+      const float up = (at(x, row + 1) - at(x, row - 1)) / 2 * height;  // v grows upward
+      pixel[0] = along * perAlong.x + up * perUp.x;
+      pixel[1] = along * perAlong.y + up * perUp.y;
     }
   return slopes;
 }
@@ -201,7 +207,7 @@ class Writer {
     writeEmission();
     if (const Channel& bump = mSurface.bump; bump.map) {
       setMap("normal0", *bump.map,
-             textureOf(slopesOf(bake(mDevice, bump), isFlat(*bump.map)), textureSettings(bump)));
+             textureOf(slopesOf(bake(mDevice, bump), *bump.map), textureSettings(bump)));
       set("u_normal0Amount", mSurface.bumpAmount * kBumpScale);
     }
     if (mAsset.kind() == "Generic") writeNodes();

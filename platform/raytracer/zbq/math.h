@@ -165,6 +165,13 @@ constexpr Vec2f transformTexture(Vec2f uv, const Mat3f& a) {
   const Vec3f p = Vec3f(uv.x, uv.y, 1) * a;
   return {p.x, p.y};
 }
+// From slopes along the sides of a texture that is laid so to those along u and v. Heights are in
+// sizes of the texture, for which the mean of its sides counts.
+inline Vec2f transformSlope(Vec2f slope, const Mat3f& a) {
+  const float* m = a.m;
+  const float size = 2 / max(std::hypot(m[0], m[3]) + std::hypot(m[1], m[4]), 1e-20f);
+  return Vec2f(slope.x * m[0] + slope.y * m[1], slope.x * m[3] + slope.y * m[4]) * size;
+}
 
 // Where a latitude-longitude image shows a unit direction; u = 0.25 looks along +x. Rounding
 // makes dz larger than 1 near the poles.

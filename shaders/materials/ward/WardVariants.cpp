@@ -86,7 +86,7 @@ struct WardVariant : Material<WardVariant<Nodes>, kShade | kTransmission | kEval
   static Vec2f slope(const Texture2D& map, Vec2f at, const Mat3f& transform) {
     if (!map.texture) return {};
     const auto height = [&](Vec2f where) { return lookupTexture(map, where).rgb(); };
-    return heightMapSlope(transformTexture(at, transform), height);
+    return heightMapSlope(at, transform, height);
   }
 
   WardInputs inputs(ShadingServices& services, const WardHit& hit) const {
@@ -102,8 +102,7 @@ struct WardVariant : Material<WardVariant<Nodes>, kShade | kTransmission | kEval
     }
     if (surface.u_normal0MapEnable) {
       if constexpr (requires { nodes.normal0(at); })
-        in.slope0 =
-            heightMapSlope(transformTexture(hit.uv, surface.u_normal0Transform), nodes.normal0(at));
+        in.slope0 = heightMapSlope(hit.uv, surface.u_normal0Transform, nodes.normal0(at));
       else
         in.slope0 = slope(surface.u_normal0Map, hit.uv, surface.u_normal0Transform);
     }

@@ -10,12 +10,16 @@ namespace QVR::QMX {
 struct Placement {
   vec3<float> u{1, 0, 0}, v{0, 1, 0};
 
+  float density() const;  // repeats for each unit, as the mean of both sides
   Placement inverse() const;
   Placement after(const Placement& first) const;
 };
 
 // A solid map never repeats: the square that stands for it holds eight by eight of its features.
 Placement placementOf(const AssetValues& map);
+// The same for what `bake` gives, in which the flat maps that feed this one repeat, too. Where
+// their sizes don't go into each other, they nearly do.
+Placement bakedPlacementOf(const AssetValues& map);
 bool isFlat(const AssetValues& map);  // laid by texture coordinates, not in the object's space
 
 struct NoiseSettings {
@@ -51,8 +55,9 @@ class MapGraph {
   int mMapCount = 0, mPictureCount = 0;
 };
 
-// One repeat of the channel's map as a picture of floats, drawn by the same fragments; for a solid
-// map a cut along the object's x and z axes. The channel must have a map.
+// The channel's map in the unit square of its bakedPlacementOf, as a picture of floats that the
+// same fragments draw; for a solid map a cut along the object's x and z axes. The channel must have
+// a map.
 krPicture::Picture bake(AVirtualDevice& device, const Channel& channel);
 
 }  // namespace QVR::QMX

@@ -129,6 +129,33 @@ TEST_F(Translator, MapsAreBakedAndLaidByTheUnit) {
   EXPECT_EQ(material.sample("u_diffuse", {15, 50}).x, 1);
 }
 
+// Such as a picture that goes on over the joints of tiles.
+TEST_F(Translator, AMapRepeatsNoSoonerThanThoseThatFeedIt) {
+  const struct {
+    const char16_t *kind, *onlyFirst;
+    double value;
+  } cases[] = {{u"Tile", u"map_GapShare", 0}, {u"Noise", u"map_ThresholdLow", 1}};
+  for (const auto& c : cases) {
+    const Asset stone = make(u"Stone"), map = connect(stone, u"material_Color", c.kind);
+    set(map, c.onlyFirst, c.value);
+    set(connect(map, u"map_Color1", u"Checker"), u"map_Width", 300);
+    const NamedMaterial& material = traced(stone);
+    for (const auto& [u, isWhite] : {std::pair(1, false), {11, false}, {21, true}, {31, false}})
+      EXPECT_EQ(material.sample("u_diffuse", {float(u), 1}).x > 0.5f, isWhite) << u;
+  }
+}
+
+TEST_F(Translator, JointsMeetHoweverThePictureInThemIsTurned) {
+  const Asset stone = make(u"Stone"), tiles = connect(stone, u"material_Color", u"Tile");
+  const Asset picture = connect(tiles, u"map_Color1", u"Checker");
+  set(tiles, u"map_GapShare", 0.3);
+  set(picture, u"map_Width", 700);
+  set(picture, u"map_Angle", 30);
+  const NamedMaterial& material = traced(stone);
+  for (int i = 0; i < 50; ++i)
+    EXPECT_NEAR(material.sample("u_diffuse", {10.f * i, 0.6f}).x, 0.75, 0.01) << i;
+}
+
 TEST_F(Translator, AMapThatAShaderLacksCountsByItsMean) {
   for (const char16_t* kind : {u"Metal", u"MetallicPaint"}) {
     const Asset asset = make(kind);

@@ -1,4 +1,4 @@
-// The ray tracer's shaders take pictures, so each map is baked into one repeat and laid by the
+// The ray tracer's shaders take pictures, so each map is baked until it repeats and laid by the
 // texture coordinates. A generic material also gets its maps as nodes, for the shaders that are
 // made for certain graphs; each shader takes the uniforms that it knows.
 #include "QVR/TracedMaterial.h"
@@ -75,7 +75,7 @@ krPicture::Picture slopesOf(const krPicture::Picture& heights, const AssetValues
     };
     return heights.floats[4 * (std::size_t(inside(row, height)) * width + inside(x, width))];
   };
-  const zbq::Mat3f placement = matrix3(placementOf(map));
+  const zbq::Mat3f placement = matrix3(bakedPlacementOf(map));
   const zbq::Vec2f perAlong = zbq::transformSlope({kSlopeStep, 0}, placement);
   const zbq::Vec2f perUp = zbq::transformSlope({0, kSlopeStep}, placement);
   krPicture::Picture slopes = heights;
@@ -110,6 +110,12 @@ bool hasNodes(const std::optional<AssetValues>& map, int depth = 0) {
   return depth < 2 && (map->kind() == "Noise" || map->kind() == "Tile") &&
          hasNodes(map->map(u"map_Color1"), depth + 1) &&
          hasNodes(map->map(u"map_Color2"), depth + 1);
+}
+
+// Whether it looks like its file, which then needs no baking.
+bool isPlainPicture(const AssetValues& map) {
+  return map.kind() == "UnifiedBitmap" && !map.flag(u"unifiedbitmap_Invert") &&
+         map.number(u"unifiedbitmap_Amount", 1, 0, 100) == 1;
 }
 
 class Writer {
@@ -162,8 +168,7 @@ class Writer {
   TextureRef texture(const Channel& channel, const Conversion& convert = nullptr) const {
     const AssetValues& map = *channel.map;
     zbq::TextureSettings settings = textureSettings(channel, convert);
-    if (!convert && !settings.file.empty() && !map.flag(u"unifiedbitmap_Invert") &&
-        map.number(u"unifiedbitmap_Amount", 1, 0, 100) == 1) {
+    if (!convert && isPlainPicture(map)) {
       settings.linearize = channel.isLight && map.settings().linearize;
       if (auto file = zbq::Texture::open(settings)) return TextureRef(std::move(file));
     }
@@ -180,7 +185,15 @@ class Writer {
   void setMap(const std::string& name, const AssetValues& map, const TextureRef& texture) {
     set("u_" + name + "MapEnable", true);
     set("u_" + name + "Map", texture);
-    set("u_" + name + "Transform", matrix3(placementOf(map)));
+    set("u_" + name + "Transform", matrix3(bakedPlacementOf(map)));
+  }
+
+  // The shaders count heights by the size of what is baked, which may be several repeats.
+  float bumpAmount() const {
+    const auto& map = mSurface.bump.map;
+    if (!map) return 0;
+    const float repeats = placementOf(*map).density() / bakedPlacementOf(*map).density();
+    return mSurface.bumpAmount * kBumpScale / repeats;
   }
 
   void setReflectanceCurve(const std::string& name) {
@@ -208,7 +221,7 @@ class Writer {
     if (const Channel& bump = mSurface.bump; bump.map) {
       setMap("normal0", *bump.map,
              textureOf(slopesOf(bake(mDevice, bump), *bump.map), textureSettings(bump)));
-      set("u_normal0Amount", mSurface.bumpAmount * kBumpScale);
+      set("u_normal0Amount", bumpAmount());
     }
     if (mAsset.kind() == "Generic") writeNodes();
   }
@@ -220,7 +233,7 @@ class Writer {
     if (!emission.map) return;
     set("u_additionalMapEnable", true);
     set("u_additionalMap", texture(emission));
-    set("u_additionalMapTransform", matrix3(placementOf(*emission.map)));
+    set("u_additionalMapTransform", matrix3(bakedPlacementOf(*emission.map)));
   }
 
   // The shaders with nodes have no tint, and find no slope in a noise of plain colours.
@@ -232,7 +245,7 @@ class Writer {
       return;
     writeNode("_ward_diffuse_color", mSurface.color, {});
     writeNode("_ward_cutout_map", mSurface.cutout, {});
-    if (bump) writeNode("_ward_normal0_map", mSurface.bump, placementOf(*bump).inverse());
+    if (bump) writeNode("_ward_normal0_map", mSurface.bump, bakedPlacementOf(*bump).inverse());
   }
 
   // `back` leads from the coordinates that the shader hands to the node to those of the surface.
@@ -308,13 +321,13 @@ class Writer {
     if (const Channel& cutout = mSurface.cutout; cutout.map) {
       set("u_cutoutsSwitcher", kCutoutFromMap);
       set("u_cutoutMap", texture(cutout));
-      set("u_cutoutTransform", matrix3(placementOf(*cutout.map)));
+      set("u_cutoutTransform", matrix3(bakedPlacementOf(*cutout.map)));
     }
     if (const Channel& bump = mSurface.bump; bump.map) {
       set("u_patternEnable", true);
       set("u_patternMap", texture(bump));
-      set("u_patternTransform", matrix3(placementOf(*bump.map)));
-      set("u_patternAmount", mSurface.bumpAmount * kBumpScale);
+      set("u_patternTransform", matrix3(bakedPlacementOf(*bump.map)));
+      set("u_patternAmount", bumpAmount());
     }
   }
 
@@ -356,7 +369,7 @@ class Writer {
     set("u_glossyValue", spread());
     writeAbsorption();
     setMap("normal0", mSurface.bump);
-    set("u_normal0Amount", mSurface.bumpAmount * kBumpScale);
+    set("u_normal0Amount", bumpAmount());
 
     constexpr float kRippleLength = 2.6f;  // in the shader's own pattern
     constexpr int kRipples = 1, kLiquid = 2;

@@ -263,6 +263,18 @@ TEST_P(BothLooks, ABrightenedMaskTakesNoMoreThanAll) {
   }
 }
 
+TEST_F(Looks, APictureGlowsBrighterThanWhiteInItsColours) {
+  const IString neon = pictureFile("neon.png", 4, 4, [](float, float) {
+    return Color{1, 0.8f, 0.6f, 1};
+  });
+  object->setMaterial(asset(u"Generic", {{u"material_Emission_source", u"UnifiedBitmap"},
+                                         {u"material_Emission_unifiedbitmap_Bitmap", neon},
+                                         {u"material_Emission_unifiedbitmap_Amount", u"5"}}));
+  startTracing();
+  const std::size_t onBelly = 20 * 32 + 16;
+  drawing::expectColor(trace(32, {})[onBelly], draw(32, {})[onBelly], 0.1f);
+}
+
 TEST_P(BothLooks, MissingAndBrokenPicturesLeaveTheRestDrawn) {
   const Reports reports;
   const IString broken = folder.path(u"broken.png");

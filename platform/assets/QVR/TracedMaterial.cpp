@@ -118,6 +118,14 @@ bool isPlainPicture(const AssetValues& map) {
          map.number(u"unifiedbitmap_Amount", 1, 0, 100) == 1;
 }
 
+bool mayBeBrighterThanWhite(const Channel& channel) {
+  krPicture::Picture file;
+  krPicture::describe(channel.map->pictureFile().c_str(), file);
+  const vec4<float>& beyond = channel.value;
+  return !isPlainPicture(*channel.map) || file.isFloat ||
+         std::max({beyond.x, beyond.y, beyond.z}) > 1;
+}
+
 class Writer {
  public:
   Writer(AVirtualDevice& device, const Surface& surface, AssetMaterial& material)
@@ -226,14 +234,20 @@ class Writer {
     if (mAsset.kind() == "Generic") writeNodes();
   }
 
+  // The shader takes no more than 1 from the map, so a brighter one is dimmed and the amount makes
+  // up for it.
   void writeEmission() {
+    constexpr float kBrightest = 1e6f;
     const Channel& emission = mSurface.emission;
     const zbq::Vec3f color = emission.map ? zbq::Vec3f(1) : rgb(emission.value);
     set("u_additionalColor", color * emissionScale(mAsset.settings()));
     if (!emission.map) return;
+    const bool isBright = mayBeBrighterThanWhite(emission);
+    const Conversion dimmed = [](float value) { return value / kBrightest; };
     set("u_additionalMapEnable", true);
-    set("u_additionalMap", texture(emission));
+    set("u_additionalMap", texture(emission, isBright ? dimmed : nullptr));
     set("u_additionalMapTransform", matrix3(bakedPlacementOf(*emission.map)));
+    set("u_additionalAmount", isBright ? kBrightest : 1);
   }
 
   // The shaders with nodes have no tint, and find no slope in a noise of plain colours.

@@ -1,5 +1,6 @@
 // Each setting of each worker must show in the picture.
 #include <fstream>
+#include <numeric>
 #include <random>
 
 #include "drawbridge/effects/TestLooks.h"
@@ -245,6 +246,33 @@ TEST_P(BothLooks, EachGraphOfAGenericAsset) {
     values.push_back({u"material_BumpAmount", u"2"});
     expectNew(graph.name, shoot(graph.name, asset(u"Generic", values)));
   }
+}
+
+// Its spots lie elsewhere, but neither colour wins.
+TEST_F(Looks, TracedNoiseIsAsBrightAsDrawnNoise) {
+  const auto brightnessOf = [](const Picture& picture) {
+    return std::accumulate(picture.begin(), picture.end(), 0.f,
+                           [](float sum, const Color& c) { return sum + c.y; });
+  };
+  object->setMaterial(asset(u"Generic", {{u"material_Color_source", u"Noise"},
+                                         {u"material_Color_map_NoiseType", u"2"},
+                                         {u"material_Color_map_Size", u"4"}}));
+  ground->setIsVisible(false);
+  startTracing();
+  EXPECT_NEAR(brightnessOf(trace(32, {})) / brightnessOf(draw(32, {})), 1, 0.1);
+}
+
+TEST_F(Looks, BesideTilesThatAreLaidOnceTheMaterialGoesOn) {
+  Values values = {{u"material_Color_source", u"Tile"}, {u"material_Color_map_RepeatU", u"0"}};
+  for (const IString map :
+       {u"material_Color_map_Color1", u"material_Color_map_Color2", u"material_Bump"})
+    values.insert(values.end(),
+                  {{map + u"_source", u"UnifiedBitmap"}, {map + u"_unifiedbitmap_Bitmap", tiles}});
+  object->setMaterial(asset(u"Generic", values));
+  object->getAppearance()->forceDrawPropertyS(u"uvUnit", u"m");
+  startTracing();
+  const std::size_t onBelly = 20 * 32 + 16;
+  drawing::expectColor(trace(32, {})[onBelly], draw(32, {})[onBelly], 0.05f);
 }
 
 TEST_P(BothLooks, ABrightenedMaskTakesNoMoreThanAll) {

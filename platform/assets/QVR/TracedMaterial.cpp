@@ -104,10 +104,12 @@ float wardGlossOf(float roughness) {
   return 0;
 }
 
-// Whether the map, and all that feeds it, exists as nodes. No shader has deeper graphs.
+// Whether the map, and all that feeds it, exists as nodes. No shader has deeper graphs, and beyond
+// tiles that don't repeat they are black.
 bool hasNodes(const std::optional<AssetValues>& map, int depth = 0) {
   if (!map || map->kind() == "UnifiedBitmap") return true;
-  return depth < 2 && (map->kind() == "Noise" || map->kind() == "Tile") &&
+  const bool ends = !map->flag(u"map_RepeatU", true) || !map->flag(u"map_RepeatV", true);
+  return depth < 2 && (map->kind() == "Noise" || map->kind() == "Tile") && !ends &&
          hasNodes(map->map(u"map_Color1"), depth + 1) &&
          hasNodes(map->map(u"map_Color2"), depth + 1);
 }
@@ -285,17 +287,22 @@ class Writer {
     }
   }
 
+  // The node's noise is finer than the drawn one and stays nearer to its mean, by factors that were
+  // measured on pictures of both.
   void writeNoise(const std::string& node, const AssetValues& map) {
+    constexpr float kFiner = 1.5f, kNearer = 1.33f;
     const NoiseSettings noise(map);
+    const float mean = noise.type < 2 ? 0.5f : 0;  // turbulence counts from 0
+    const auto threshold = [&](float drawn) { return mean + (drawn - mean) / kNearer; };
     zbq::Mat4f shift;
     shift.m[12] = -map.position(u"map_OffsetX");
     shift.m[13] = -map.position(u"map_OffsetY");
     shift.m[14] = -map.position(u"map_OffsetZ");
     set(node + "xform", shift);
     set(node + "type", int(noise.type));
-    set(node + "size", map.extent(u"map_Size"));
-    set(node + "thresholdLow", noise.low);
-    set(node + "thresholdHigh", noise.high);
+    set(node + "size", map.extent(u"map_Size") * kFiner);
+    set(node + "thresholdLow", threshold(noise.low));
+    set(node + "thresholdHigh", threshold(noise.high));
     set(node + "levels", noise.levels);
     set(node + "phase", noise.phase);
   }

@@ -45,10 +45,11 @@ void addSampling(Catalogue& catalogue) {
 
 // Where coordinates jump on a smooth part, the four pixels that share a level of the texture have to
 // stay on one side: the jump between them would call for the picture's mean. So each takes the
-// larger of these choices, which are 0 or 1.
+// larger of these choices, which are 0 or 1. Many devices leave the fourth pixel out of plain
+// derivatives.
 const std::string kChoiceOfFour = R"(
-       choice = max(choice, abs(ddx(choice)));
-       choice = max(choice, abs(ddy(choice)));)";
+       choice = max(choice, abs(dFdxFine(choice)));
+       choice = max(choice, abs(dFdyFine(choice)));)";
 
 // For a normal n: an axis is kept as a texture axis unless the normal points mostly along it.
 const std::string kKeptAxes = R"(

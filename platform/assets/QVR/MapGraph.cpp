@@ -11,10 +11,7 @@ namespace {
 constexpr float kFeaturesPerRepeat = 8;
 // In one material. With shadows and environment, the pictures use up the device's 32 textures.
 constexpr int kMostMaps = 32, kMostPictures = 12;
-// Along a side of a baked map. Patterns have at least half as many for each repeat as for one
-// alone, up to the most, which take a tenth of a second.
-constexpr int kFilePixels = 1024;
-constexpr float kPatternPixels = 512, kMostPixels = 2048;
+constexpr int kPatternPixels = 512, kMostPixels = 1024;  // along a side of a baked map
 
 constexpr char kFlatPlace[] = R"(float3 assetFlatPlace(float3 U0, float3 u, float3 v) {
   return float3(dot(float3(U0.xy, 1.0), u), dot(float3(U0.xy, 1.0), v), 0.0);
@@ -102,48 +99,6 @@ vec3<float> endsOf(const AssetValues& map) {
   return {float(!map.flag(u"map_RepeatU", true)), float(!map.flag(u"map_RepeatV", true)), 0};
 }
 
-// The map and all that feed it, up to as many as are drawn.
-std::vector<AssetValues> graphOf(const AssetValues& map) {
-  std::vector<AssetValues> maps{map};
-  for (std::size_t i = 0; i < maps.size(); ++i)
-    for (const char16_t* name : {u"map_Color1", u"map_Color2"})
-      if (const auto input = maps[i].map(name); input && maps.size() < kMostMaps)
-        maps.push_back(*input);
-  return maps;
-}
-
-// How far a step along (u, v) leads in a map, counted in repeats along its sides.
-std::pair<float, float> repeatsIn(const Placement& p, float u, float v) {
-  return {std::abs(p.u.x * u + p.u.y * v), std::abs(p.v.x * u + p.v.y * v)};
-}
-
-// So many steps along (u, v) that each map has been there whole.
-float stepsToCover(const std::vector<Placement>& maps, float u, float v) {
-  constexpr float kRounding = 0.01f;
-  float steps = 1;
-  for (const Placement& p : maps) {
-    const auto [across, up] = repeatsIn(p, u, v);
-    steps = std::max(steps, std::ceil(1 / std::max(across, up) - kRounding));
-  }
-  return steps;
-}
-
-// So many steps that all maps end nearest to where they began.
-float stepsToRepeat(const std::vector<Placement>& maps, float u, float v, float fewest,
-                    float most) {
-  constexpr float kNearer = 0.02f;  // of a repeat; else fewer do, which are sharper
-  float best = fewest, least = 1;
-  for (float n = fewest; n <= most; ++n) {
-    float off = 0;
-    for (const Placement& p : maps) {
-      const auto [across, up] = repeatsIn(p, n * u, n * v);
-      off = std::max({off, std::abs(across - std::round(across)), std::abs(up - std::round(up))});
-    }
-    if (off < least - kNearer) best = n, least = off;
-  }
-  return best;
-}
-
 // Draws over the whole of a new target, and leaves the device as it was.
 krPicture::Picture draw(AVirtualDevice& device, EffectInstance* effect, int width, int height) {
   device.BeginFrame();
@@ -187,8 +142,6 @@ Placement Placement::inverse() const {
           vec3<float>{-v.x, u.x, v.x * u.z - u.x * v.z} * scale};
 }
 
-float Placement::density() const { return (std::hypot(u.x, u.y) + std::hypot(v.x, v.y)) / 2; }
-
 Placement Placement::after(const Placement& first) const {
   const auto row = [&](const vec3<float>& own) {
     return first.u * own.x + first.v * own.y + vec3<float>{0, 0, own.z};
@@ -216,37 +169,39 @@ Placement placementOf(const AssetValues& map) {
   return turned.after(shifted);
 }
 
-Placement bakedPlacementOf(const AssetValues& map) {
-  std::vector<Placement> all, repeating;
-  for (const AssetValues& part : graphOf(map)) {
-    all.push_back(placementOf(part));
-    if (isFlat(part) && (isFlat(map) || endsOf(part) == vec3<float>{}))
-      repeating.push_back(all.back());
-  }
-  if (repeating.empty() || endsOf(map) != vec3<float>{}) return all[0];
-
-  // Whole repeats of the outermost, so that its joints meet however the others are turned. More
-  // would leave no pixels for joints; a solid map needs as many as its own square holds.
-  const Placement grid = repeating[0], back = grid.inverse();
-  const auto repeats = [&](float u, float v) {
-    constexpr float kMostMore = 7;
-    const float most = isFlat(map) ? 16 : 1000;
-    const float fewest = std::min(stepsToCover(all, u, v), most);
-    return stepsToRepeat(repeating, u, v, fewest, std::min(fewest + kMostMore, most));
+std::array<Channel, 2> colorsOf(const AssetValues& map, bool isLight) {
+  const auto colorOf = [&](const char16_t* name, float grey) {
+    return Channel{map.color(name, {grey, grey, grey, 1}, isLight), map.map(name), isLight};
   };
-  return {grid.u * (1 / repeats(back.u.x, back.v.x)), grid.v * (1 / repeats(back.u.y, back.v.y))};
+  return {colorOf(u"map_Color1", 0), colorOf(u"map_Color2", 1)};
 }
 
 Operand MapGraph::valueOf(const Channel& channel) {
   if (!channel.map || ++mMapCount > kMostMaps) return channel.value;
   const AssetValues& map = *channel.map;
-  const Operand at = isFlat(map) ? repeatsOf(map) : solidPlace(map, map.extent(u"map_Size"));
-  AFragment* const color = map.kind() == "UnifiedBitmap" ? picture(map, at, channel.isLight)
-                                                         : pattern(map, at, channel.isLight);
+  const Operand at = placeIn(map);
+  AFragment* color = nullptr;
+  if (map.kind() == "UnifiedBitmap") {
+    color = picture(map, at, channel.isLight);
+  } else {
+    const auto colors = colorsOf(map, channel.isLight);
+    const Operand first = valueOf(colors[0]), second = valueOf(colors[1]);
+    color = pattern(map, at, first, second);
+  }
   if (!color) return channel.value;
   AFragment* const whole = channel.isShare ? mGraph.add(kShare, {color}) : color;
   if (endsOf(map) == vec3<float>{}) return whole;
   return mGraph.add(kEdge, {whole, at, endsOf(map), channel.value});
+}
+
+Operand MapGraph::sharesOf(const AssetValues& map) {
+  const vec4<float> red{1, 0, 0, 1}, green{0, 1, 0, 1}, blue{0, 0, 1, 1};
+  AFragment* const shares = pattern(map, placeIn(map), red, green);
+  return shares ? Operand(shares) : blue;
+}
+
+Operand MapGraph::placeIn(const AssetValues& map) {
+  return isFlat(map) ? repeatsOf(map) : solidPlace(map, map.extent(u"map_Size"));
 }
 
 Operand MapGraph::repeatsOf(const AssetValues& map) {
@@ -280,11 +235,7 @@ AFragment* MapGraph::picture(const AssetValues& map, Operand at, bool isLight) {
        map.number(u"unifiedbitmap_Amount", 1, 0, 100), float(map.flag(u"unifiedbitmap_Invert"))});
 }
 
-AFragment* MapGraph::pattern(const AssetValues& map, Operand at, bool isLight) {
-  const auto colorOf = [&](const char16_t* name, float grey) {
-    return valueOf({map.color(name, {grey, grey, grey, 1}, isLight), map.map(name), isLight});
-  };
-  const Operand first = colorOf(u"map_Color1", 0), second = colorOf(u"map_Color2", 1);
+AFragment* MapGraph::pattern(const AssetValues& map, Operand at, Operand first, Operand second) {
   const std::string kind = map.kind();
   if (kind == "Checker") return mGraph.add(kChecker, {at, first, second});
   if (kind == "Speckle") return mGraph.add(kSpeckle, {at, first, second});
@@ -321,27 +272,24 @@ TileSettings::TileSettings(const AssetValues& map)
       variance(map.number(u"map_ColorVariance", 0)),
       seed(map.number(u"map_Seed", 0, -1e6f, 1e6f)) {}
 
-krPicture::Picture bake(AVirtualDevice& device, const Channel& channel) {
+krPicture::Picture bake(AVirtualDevice& device, const Channel& channel, bool asShares) {
   const AssetValues& map = *channel.map;
-  const Placement placement = bakedPlacementOf(map);
-  const float repeats = placementOf(map).density() / placement.density();
-  int width = int(std::clamp(kPatternPixels / 2 * repeats, kPatternPixels, kMostPixels));
-  int height = width;
+  int width = kPatternPixels, height = kPatternPixels;
   if (krPicture::Picture file; krPicture::describe(map.pictureFile().c_str(), file)) {
-    width = std::min(file.width, kFilePixels);
-    height = std::min(file.height, kFilePixels);
+    width = std::min(file.width, kMostPixels);
+    height = std::min(file.height, kMostPixels);
   }
   // The triangle's own position runs from -1 to 1 over the target.
   ShaderGraph graph(device);
   AFragment* const position = graph.add(kSolidPlace, {{}, -1.f, 2.f});
-  const Placement back = placement.inverse();
+  const Placement back = placementOf(map).inverse();
   AFragment* const coordinates = graph.add(kFlatPlace, {position, back.u, back.v});
   const char16_t* const side = isFlat(map) ? u"map_Width" : u"map_Size";
   const float sceneUnitsPerCentimetre = map.extent(side) / map.size(side);
   const float cutScale = map.centimetresPerTextureUnit() * sceneUnitsPerCentimetre;
   MapGraph maps(graph, coordinates, graph.add(kCut, {coordinates, cutScale}));
-  AFragment* const color =
-      graph.add("float4 assetBaked(float4 color) { return color; }", {maps.valueOf(channel)});
+  AFragment* const color = graph.add("float4 assetBaked(float4 color) { return color; }",
+                                     {asShares ? maps.sharesOf(map) : maps.valueOf(channel)});
   const AutoPtr<EffectInstance> effect(graph.instantiate(color, nullptr, nullptr));
   return draw(device, effect, width, height);
 }

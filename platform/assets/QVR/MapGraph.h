@@ -1,5 +1,7 @@
 #pragma once
 
+#include <array>
+
 #include "QVR/AssetValues.h"
 #include "QVR/ShaderGraph.h"
 #include "krPicture/Picture.h"
@@ -10,17 +12,16 @@ namespace QVR::QMX {
 struct Placement {
   vec3<float> u{1, 0, 0}, v{0, 1, 0};
 
-  float density() const;  // repeats for each unit, as the mean of both sides
   Placement inverse() const;
   Placement after(const Placement& first) const;
 };
 
 // A solid map never repeats: the square that stands for it holds eight by eight of its features.
 Placement placementOf(const AssetValues& map);
-// The same for what `bake` gives, in which the flat maps that feed this one repeat, too. Where
-// their sizes don't go into each other, they nearly do.
-Placement bakedPlacementOf(const AssetValues& map);
 bool isFlat(const AssetValues& map);  // laid by texture coordinates, not in the object's space
+
+// The two colours between which a pattern lies; either may be a map of its own.
+std::array<Channel, 2> colorsOf(const AssetValues& map, bool isLight);
 
 struct NoiseSettings {
   explicit NoiseSettings(const AssetValues& map);
@@ -43,21 +44,24 @@ class MapGraph {
   // The channel's own value serves where it has no map, or one that can't be read, and beyond the
   // edge of one that doesn't repeat.
   Operand valueOf(const Channel& channel);
+  // How much each of a pattern's two colours counts, as red and green; of an unknown one blue.
+  Operand sharesOf(const AssetValues& map);
   Operand repeatsOf(const AssetValues& map);  // the place in the map, counted in repeats
 
  private:
+  Operand placeIn(const AssetValues& map);
   AFragment* solidPlace(const AssetValues& map, float size);
   AFragment* picture(const AssetValues& map, Operand at, bool isLight);
-  AFragment* pattern(const AssetValues& map, Operand at, bool isLight);
+  AFragment* pattern(const AssetValues& map, Operand at, Operand first, Operand second);
 
   ShaderGraph& mGraph;
   Operand mCoordinates, mPoint;
   int mMapCount = 0, mPictureCount = 0;
 };
 
-// The channel's map in the unit square of its bakedPlacementOf, as a picture of floats that the
-// same fragments draw; for a solid map a cut along the object's x and z axes. The channel must have
-// a map.
-krPicture::Picture bake(AVirtualDevice& device, const Channel& channel);
+// One repeat of the channel's map as a picture of floats, drawn by the same fragments; for a solid
+// map a cut along the object's x and z axes. The channel must have a map; of a pattern `asShares`
+// gives how much each of its two colours counts, as red and green.
+krPicture::Picture bake(AVirtualDevice& device, const Channel& channel, bool asShares = false);
 
 }  // namespace QVR::QMX

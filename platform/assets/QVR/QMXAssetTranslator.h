@@ -23,9 +23,8 @@ class QMXAssetTranslator {
   // The material is made by the shader interface's factory under the name of the asset's kind, and
   // lies in the palette under the effect instance. Its first update is the caller's. There the
   // solid maps (wood, marble, speckle, waves, most noises) are a repeated cut that follows the
-  // texture coordinates. A map that is laid once in one that repeats does so, too. Where the shader
-  // takes no map for a property, one of colour, roughness or reflectance counts by its mean, and
-  // others are left out.
+  // texture coordinates. Where the shader takes no map for a property, one of colour, roughness or
+  // reflectance counts by its mean, and others are left out.
   void RayTracing(bool on) { mRayTracing = on; }
 
   // A new instance of a new effect; effects of equal name differ only in their values. Null for

@@ -145,15 +145,20 @@ TEST_F(Translator, AMapRepeatsNoSoonerThanThoseThatFeedIt) {
   }
 }
 
-TEST_F(Translator, JointsMeetHoweverThePictureInThemIsTurned) {
-  const Asset stone = make(u"Stone"), tiles = connect(stone, u"material_Color", u"Tile");
-  const Asset picture = connect(tiles, u"map_Color1", u"Checker");
-  set(tiles, u"map_GapShare", 0.3);
-  set(picture, u"map_Width", 700);
-  set(picture, u"map_Angle", 30);
-  const NamedMaterial& material = traced(stone);
-  for (int i = 0; i < 50; ++i)
-    EXPECT_NEAR(material.sample("u_diffuse", {10.f * i, 0.6f}).x, 0.75, 0.01) << i;
+TEST_F(Translator, InAPatternAMapLiesAsItDoesAlone) {
+  const Asset stone = make(u"Stone"), alone = connect(stone, u"material_Color", u"Checker");
+  set(alone, u"map_Width", 230);
+  set(alone, u"map_Height", 7);
+  set(alone, u"map_Angle", 30);
+  const zbq::Vec2f places[] = {{1, 2}, {37, 5}, {300, -200}, {-555, 1234}, {20, 3}, {81, 60}};
+  std::vector<float> colors;
+  for (const zbq::Vec2f& at : places) colors.push_back(traced(stone).sample("u_diffuse", at).x);
+  const Asset tiles = connect(stone, u"material_Color", u"Tile");
+  set(tiles, u"map_GapShare", 0);
+  tiles->findProperty(u"map_Color1")->connect(alone.get());
+  tiles->findProperty(u"map_Color1")->setConnected(true);
+  for (std::size_t i = 0; i < colors.size(); ++i)  // tiles vary in brightness
+    EXPECT_NEAR(traced(stone).sample("u_diffuse", places[i]).x, colors[i], 0.1) << i;
 }
 
 TEST_F(Translator, AMapThatAShaderLacksCountsByItsMean) {

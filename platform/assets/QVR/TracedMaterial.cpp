@@ -1,8 +1,9 @@
-// The ray tracer's shaders take pictures, so each map is baked until it repeats and laid by the
+// The ray tracer's shaders take pictures, so each map is baked into one repeat and laid by the
 // texture coordinates. A generic material also gets its maps as nodes, for the shaders that are
 // made for certain graphs; each shader takes the uniforms that it knows.
 #include "QVR/TracedMaterial.h"
 
+#include <array>
 #include <cmath>
 #include <functional>
 #include <unordered_map>
@@ -75,7 +76,7 @@ krPicture::Picture slopesOf(const krPicture::Picture& heights, const AssetValues
     };
     return heights.floats[4 * (std::size_t(inside(row, height)) * width + inside(x, width))];
   };
-  const zbq::Mat3f placement = matrix3(bakedPlacementOf(map));
+  const zbq::Mat3f placement = matrix3(placementOf(map));
   const zbq::Vec2f perAlong = zbq::transformSlope({kSlopeStep, 0}, placement);
   const zbq::Vec2f perUp = zbq::transformSlope({0, kSlopeStep}, placement);
   krPicture::Picture slopes = heights;
@@ -128,6 +129,41 @@ bool mayBeBrighterThanWhite(const Channel& channel) {
          std::max({beyond.x, beyond.y, beyond.z}) > 1;
 }
 
+// A pattern whose colours are maps: each keeps its own size and goes on under the pattern.
+class LayeredTexture final : public zbq::HostTexture {
+ public:
+  struct Layer {
+    zbq::Vec3f color{};  // without a map
+    TextureRef map{};
+    zbq::Mat3f placement{};  // from the pattern's coordinates to those of the map
+  };
+  using Layers = std::array<Layer, 3>;
+
+  // The pattern holds the shares of the layers as red, green and blue.
+  LayeredTexture(TextureRef pattern, Layers layers, Conversion convert)
+      : m_pattern(std::move(pattern)), m_layers(std::move(layers)), m_convert(std::move(convert)) {}
+
+  void lookup(zbq::Vec4f& out, const zbq::Vec2f& at) const override {
+    const zbq::Vec4f shares = zbq::lookupTexture(m_pattern.handle(), at);
+    const zbq::Vec3f color =
+        light(0, shares.x, at) + light(1, shares.y, at) + light(2, shares.z, at);
+    out = {m_convert ? converted({color.x, color.y, color.z, 1}, m_convert) : color, 1};
+  }
+  void lookup(zbq::Vec4f&, float) const override {}  // surfaces have two coordinates
+  void lookup(zbq::Vec4f&, const zbq::Vec3f&) const override {}
+
+ private:
+  zbq::Vec3f light(int i, float share, const zbq::Vec2f& at) const {
+    const auto& [color, map, placement] = m_layers[i];
+    if (share == 0 || !map.valid()) return share * color;
+    return share * zbq::lookupTexture(map.handle(), zbq::transformTexture(at, placement)).rgb();
+  }
+
+  const TextureRef m_pattern;
+  const Layers m_layers;
+  const Conversion m_convert;
+};
+
 class Writer {
  public:
   Writer(AVirtualDevice& device, const Surface& surface, AssetMaterial& material)
@@ -175,8 +211,12 @@ class Writer {
   float spread() const { return lobeWidth(mRoughness); }
   float highlightWidth() const { return std::max(spread(), kNarrowestHighlight); }
 
-  TextureRef texture(const Channel& channel, const Conversion& convert = nullptr) const {
+  TextureRef texture(const Channel& channel, const Conversion& convert = nullptr,
+                     int depth = 0) const {
+    constexpr int kDeepest = 3;  // the graph may be a maze; what lies deeper is baked with the rest
     const AssetValues& map = *channel.map;
+    if (channel.isLight && depth < kDeepest && (map.map(u"map_Color1") || map.map(u"map_Color2")))
+      return layered(channel, convert, depth);
     zbq::TextureSettings settings = textureSettings(channel, convert);
     if (!convert && isPlainPicture(map)) {
       settings.linearize = channel.isLight && map.settings().linearize;
@@ -187,6 +227,20 @@ class Writer {
     return textureOf(std::move(picture), settings);
   }
 
+  TextureRef layered(const Channel& channel, const Conversion& convert, int depth) const {
+    const AssetValues& map = *channel.map;
+    const auto colors = colorsOf(map, channel.isLight);
+    const auto layer = [&](const Channel& color) {
+      if (!color.map) return LayeredTexture::Layer{rgb(color.value)};
+      const Placement placement = placementOf(*color.map).after(placementOf(map).inverse());
+      return LayeredTexture::Layer{{}, texture(color, nullptr, depth + 1), matrix3(placement)};
+    };
+    const Channel shares{{0, 0, 1, 1}, map};
+    const TextureRef pattern = textureOf(bake(mDevice, shares, true), textureSettings(shares));
+    const LayeredTexture::Layers layers{layer(colors[0]), layer(colors[1]), {rgb(channel.value)}};
+    return {std::make_shared<const LayeredTexture>(pattern, layers, convert), pattern.handle().id};
+  }
+
   // The three uniforms of a map: u_<name>MapEnable, u_<name>Map and u_<name>Transform.
   void setMap(const std::string& name, const Channel& channel,
               const Conversion& convert = nullptr) {
@@ -195,15 +249,7 @@ class Writer {
   void setMap(const std::string& name, const AssetValues& map, const TextureRef& texture) {
     set("u_" + name + "MapEnable", true);
     set("u_" + name + "Map", texture);
-    set("u_" + name + "Transform", matrix3(bakedPlacementOf(map)));
-  }
-
-  // The shaders count heights by the size of what is baked, which may be several repeats.
-  float bumpAmount() const {
-    const auto& map = mSurface.bump.map;
-    if (!map) return 0;
-    const float repeats = placementOf(*map).density() / bakedPlacementOf(*map).density();
-    return mSurface.bumpAmount * kBumpScale / repeats;
+    set("u_" + name + "Transform", matrix3(placementOf(map)));
   }
 
   void setReflectanceCurve(const std::string& name) {
@@ -231,7 +277,7 @@ class Writer {
     if (const Channel& bump = mSurface.bump; bump.map) {
       setMap("normal0", *bump.map,
              textureOf(slopesOf(bake(mDevice, bump), *bump.map), textureSettings(bump)));
-      set("u_normal0Amount", bumpAmount());
+      set("u_normal0Amount", mSurface.bumpAmount * kBumpScale);
     }
     if (mAsset.kind() == "Generic") writeNodes();
   }
@@ -248,7 +294,7 @@ class Writer {
     const Conversion dimmed = [](float value) { return value / kBrightest; };
     set("u_additionalMapEnable", true);
     set("u_additionalMap", texture(emission, isBright ? dimmed : nullptr));
-    set("u_additionalMapTransform", matrix3(bakedPlacementOf(*emission.map)));
+    set("u_additionalMapTransform", matrix3(placementOf(*emission.map)));
     set("u_additionalAmount", isBright ? kBrightest : 1);
   }
 
@@ -261,7 +307,7 @@ class Writer {
       return;
     writeNode("_ward_diffuse_color", mSurface.color, {});
     writeNode("_ward_cutout_map", mSurface.cutout, {});
-    if (bump) writeNode("_ward_normal0_map", mSurface.bump, bakedPlacementOf(*bump).inverse());
+    if (bump) writeNode("_ward_normal0_map", mSurface.bump, placementOf(*bump).inverse());
   }
 
   // `back` leads from the coordinates that the shader hands to the node to those of the surface.
@@ -342,13 +388,13 @@ class Writer {
     if (const Channel& cutout = mSurface.cutout; cutout.map) {
       set("u_cutoutsSwitcher", kCutoutFromMap);
       set("u_cutoutMap", texture(cutout));
-      set("u_cutoutTransform", matrix3(bakedPlacementOf(*cutout.map)));
+      set("u_cutoutTransform", matrix3(placementOf(*cutout.map)));
     }
     if (const Channel& bump = mSurface.bump; bump.map) {
       set("u_patternEnable", true);
       set("u_patternMap", texture(bump));
-      set("u_patternTransform", matrix3(bakedPlacementOf(*bump.map)));
-      set("u_patternAmount", bumpAmount());
+      set("u_patternTransform", matrix3(placementOf(*bump.map)));
+      set("u_patternAmount", mSurface.bumpAmount * kBumpScale);
     }
   }
 
@@ -390,7 +436,7 @@ class Writer {
     set("u_glossyValue", spread());
     writeAbsorption();
     setMap("normal0", mSurface.bump);
-    set("u_normal0Amount", bumpAmount());
+    set("u_normal0Amount", mSurface.bumpAmount * kBumpScale);
 
     constexpr float kRippleLength = 2.6f;  // in the shader's own pattern
     constexpr int kRipples = 1, kLiquid = 2;
@@ -406,14 +452,14 @@ class Writer {
   void writeAbsorption() {
     constexpr float kDarkest = 1e-6f, kWithMap = 0.01f;
     const float depth = mAsset.extent(u"material_ColorDepth");
-    const Conversion decades = [&](float value) {
+    const Conversion decades = [=](float value) {
       return -std::log10(std::clamp(value, kDarkest, 1.f)) / depth;
     };
     set("u_falloffEnable", true);
     set("u_absorptionCoef",
         mSurface.color.map ? zbq::Vec3f(kWithMap) : converted(mSurface.color.value, decades));
     setMap("transmittance", mSurface.color,
-           [&](float value) { return std::exp(-decades(value) * kWithMap); });
+           [=](float value) { return std::exp(-decades(value) * kWithMap); });
   }
 
   AVirtualDevice& mDevice;

@@ -161,6 +161,16 @@ TEST_F(Translator, InAPatternAMapLiesAsItDoesAlone) {
     EXPECT_NEAR(traced(stone).sample("u_diffuse", places[i]).x, colors[i], 0.1) << i;
 }
 
+TEST_F(Translator, WoodBeginsAnewOnlyWhereItsPlanksDo) {
+  const Asset stone = make(u"Stone"), planks = connect(stone, u"material_Color", u"Tile");
+  connect(planks, u"map_Color1", u"Wood");
+  const NamedMaterial& material = traced(stone);
+  for (float u = 0.3f; u < 10; ++u)
+    EXPECT_NEAR(material.sample("u_diffuse", {u, 4}).x, material.sample("u_diffuse", {u + 10, 4}).x,
+                1e-3)
+        << u;
+}
+
 TEST_F(Translator, AMapThatAShaderLacksCountsByItsMean) {
   for (const char16_t* kind : {u"Metal", u"MetallicPaint"}) {
     const Asset asset = make(kind);

@@ -129,6 +129,13 @@ bool mayBeBrighterThanWhite(const Channel& channel) {
          std::max({beyond.x, beyond.y, beyond.z}) > 1;
 }
 
+// Whether the colours of a pattern are maps that can go on under it. The cut through a solid one
+// begins anew somewhere, which is best hidden where the pattern does: planks have joints there.
+bool isLayered(const AssetValues& pattern) {
+  const auto first = pattern.map(u"map_Color1"), second = pattern.map(u"map_Color2");
+  return (first || second) && (!first || isFlat(*first)) && (!second || isFlat(*second));
+}
+
 // A pattern whose colours are maps: each keeps its own size and goes on under the pattern.
 class LayeredTexture final : public zbq::HostTexture {
  public:
@@ -215,7 +222,7 @@ class Writer {
                      int depth = 0) const {
     constexpr int kDeepest = 3;  // the graph may be a maze; what lies deeper is baked with the rest
     const AssetValues& map = *channel.map;
-    if (channel.isLight && depth < kDeepest && (map.map(u"map_Color1") || map.map(u"map_Color2")))
+    if (channel.isLight && depth < kDeepest && isLayered(map))
       return layered(channel, convert, depth);
     zbq::TextureSettings settings = textureSettings(channel, convert);
     if (!convert && isPlainPicture(map)) {

@@ -7,6 +7,7 @@
 // crossing twice or not at all, so another is tried.
 #include "modeldefn/toponet/repair/Orientation.h"
 
+#include <map>
 #include <memory>
 #include <optional>
 
@@ -262,6 +263,57 @@ int volumeSign(const Sheet& sheet) {
   return nqi::volumeSign(shell.get());
 }
 
+// The area vector of the triangles from the point to short steps along the curve.
+Vector areaSeenFrom(const Point& point, const SplineRef& curve) {
+  constexpr int kSteps = 16;
+  const krLinear::Range1d domain = domainOf(*curve);
+  Vector area, last = pointAt(*curve, domain.min) - point;
+  for (int i = 1; i <= kSteps; ++i) {
+    const Vector next =
+        pointAt(*curve, std::lerp(domain.min, domain.max, double(i) / kSteps)) - point;
+    area += cross(last, next) / 2;
+    last = next;
+  }
+  return area;
+}
+
+// What an open sheet encloses when each opening gets a lid, which runs from one point of its rim to
+// all others; positive when the first face looks out of that.
+double volumeWithLids(const Sheet& sheet) {
+  struct Side {
+    SplineRef curve;
+    Vertex end;
+    int sense;
+  };
+  std::multimap<Vertex, Side> sides;  // of all openings, by where they begin
+  for (const Target* target : sheet)
+    for (Coedge coedge : coedgesOf(target->face)) {
+      if (coedge.edge().numCoedges() == 2 || !coedge.edge().curve()) continue;
+      Vertex start = coedge.v1(), end = coedge.v2();
+      if (target->sense < 0) std::swap(start, end);
+      sides.emplace(start, Side{coedge.computeTrimmedCurve(), end, target->sense});
+    }
+  if (sides.empty()) return 0;
+  const auto firstPoint = [&] {
+    const SplineRef& curve = sides.begin()->second.curve;
+    return pointAt(*curve, domainOf(*curve).min);
+  };
+  const Point origin = firstPoint();
+  double volume = 0;
+  for (const Target* target : sheet)
+    volume += target->sense * nqi::faceFlux(target->kernelFace(), coordinates(origin));
+  while (!sides.empty()) {
+    const Vector tip = firstPoint() - origin;
+    for (auto at = sides.begin(); at != sides.end();) {
+      const Side side = at->second;
+      sides.erase(at);
+      volume -= side.sense * (tip * areaSeenFrom(origin, side.curve)) / 3;
+      at = sides.find(side.end);
+    }
+  }
+  return volume;
+}
+
 // Of very large sheets, about a thousand faces cast rays.
 size_t stepOver(const Sheet& sheet) { return 1 + sheet.size() / 1000; }
 
@@ -285,15 +337,21 @@ bool looksInwards(const Sheet& sheet, Faces& all) {
   if (!isCard && isClosed(sheet))
     if (const auto isInside = isCavity(sheet, all)) return (volumeSign(sheet) < 0) != *isInside;
   constexpr size_t kMoreRays = 4;  // while none has told
-  double votes = 0;  // by area, as the flanges of a duct see each other and outnumber its wall
-  int senses = 0;
-  for (size_t i = 0; i < sheet.size() + (votes ? 0 : kMoreRays); i += stepOver(sheet)) {
+  int votes = 0, senses = 0;
+  double votesByArea = 0;
+  for (size_t i = 0; i < sheet.size() + (votesByArea ? 0 : kMoreRays); i += stepOver(sheet)) {
     const Target& target = *sheet[i % sheet.size()];
-    if (const auto ends = all.endsOfRays(target, int(i / sheet.size()), 0))
-      votes += nqi::faceArea(target.kernelFace()) * target.sense * (ends->behind - ends->ahead);
+    const auto ends = all.endsOfRays(target, int(i / sheet.size()), 0);
+    const int vote = ends ? target.sense * (ends->behind - ends->ahead) : 0;
+    votes += vote;
+    if (vote) votesByArea += vote * std::abs(nqi::faceArea(target.kernelFace()));
   }
+  // The flanges of a duct see each other across its outside. They have more faces than a plain
+  // wall, and more area than a short one.
+  if (votesByArea != 0 && votes * votesByArea <= 0)
+    if (const double volume = volumeWithLids(sheet)) return volume < 0;
   for (const Target* target : sheet) senses += target->sense;
-  return (votes ? votes : senses) < 0;
+  return (votesByArea ? votesByArea : senses) < 0;
 }
 
 }  // namespace

@@ -209,17 +209,24 @@ TEST(Orientation, HoldsForOpenShapesCardsAndHolesThatAreWoundLikeTheirOutline) {
     EXPECT_EQ(countFacesTowardsOrigin(bowl), 0);
     reverseFace(bowl, bowl.firstFace());
   }
-  Topology duct;  // with flanges at both ends, which look at each other
-  const std::vector<Vertex> profile =
-      addVertices(duct, {{1.3, 0, -1}, {1, 0, -1}, {1, 0, 1}, {1.3, 0, 1}});
-  kr::set<Entity> lines;
-  for (int i : {0, 1, 2}) lines.insert(addLine(duct, profile[i], profile[i + 1]));
-  Expansion outline(lines);
-  revolve(duct, outline, {Point::origin, Normal::zAxis}, 2 * kPi, tolerances());
-  for (int i = 0; i < 2; ++i) {
-    orientOutwards(duct);
-    EXPECT_EQ(countFacesTowardsOrigin(duct), 2);
-    reverseEverySecondFace(duct);
+  // With flanges at both ends, which look at each other. They have more faces than a plain wall,
+  // and more area than a short one.
+  const std::vector<std::vector<Point>> profiles{
+      {{1.3, 0, -1}, {1, 0, -1}, {1, 0, 1}, {1.3, 0, 1}},
+      {{2, 0, -1}, {1, 0, -1}, {1, 0, -0.5}, {1, 0, 0}, {1, 0, 0.5}, {1, 0, 1}, {2, 0, 1}}};
+  for (const std::vector<Point>& profile : profiles) {
+    Topology duct;
+    const std::vector<Vertex> corners = addVertices(duct, profile);
+    kr::set<Entity> lines;
+    for (size_t i = 1; i < corners.size(); ++i)
+      lines.insert(addLine(duct, corners[i - 1], corners[i]));
+    Expansion outline(lines);
+    revolve(duct, outline, {Point::origin, Normal::zAxis}, 2 * kPi, tolerances());
+    for (int i = 0; i < 2; ++i) {
+      orientOutwards(duct);
+      EXPECT_EQ(countFacesTowardsOrigin(duct), 2);
+      reverseEverySecondFace(duct);
+    }
   }
   Topology card;
   const std::vector<Vertex> corners =

@@ -281,6 +281,27 @@ TEST(FaceLoops, AreFoundHoweverTheCurvesAreListedAndDragged) {
     }
 }
 
+// Its outline and its opening would be panels as well, and there are as many of them.
+TEST(FaceLoops, AMitredFrameWithUnevenBarsHasNoPanelOverItsOpening) {
+  const Polyline edge = path({{0, 0}, {7.9, 0}, {7.9, 11.3}, {0, 11.3}, {0, 0}});
+  const Polyline opening = path({{0.9, 1.2}, {7.1, 1.2}, {7.1, 9.9}, {0.9, 9.9}, {0.9, 1.2}});
+  Polylines frame = box(edge, 0, 1.7) + box(opening, 0, 1.7);
+  for (int i = 0; i < 4; ++i)
+    for (const Vec& up : {Vec(), Vec(0, 0, 1.7)}) frame.push_back({edge[i] + up, opening[i] + up});
+  for (unsigned seed = 0; seed < 12; ++seed) {
+    const auto topology = sketch(shuffled(frame, seed), flat, 1);
+    double area = 0;
+    for (const surfacing::FaceLoop& loop : surfacing::findFaceLoops(*topology)) {
+      Vec twice;
+      for (const surfacing::LoopEdge& e : loop)
+        twice += cross(e.start()->position.asVector(), e.end()->position.asVector());
+      area += twice.length() / 2;
+    }
+    const double fronts = 7.9 * 11.3 - 6.2 * 8.7, sides = 1.7 * (7.9 + 11.3 + 6.2 + 8.7);
+    EXPECT_NEAR(area, 2 * (fronts + sides), 1e-9) << seed;
+  }
+}
+
 TEST(FaceLoops, ABuildingOfRoomsOnTwoFloorsHasItsOutsideAlsoIfInnerCurvesWereDrawnFirst) {
   Polylines rooms;
   for (int x = 0; x <= 4; ++x)

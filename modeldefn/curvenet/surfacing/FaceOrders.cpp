@@ -26,6 +26,7 @@ constexpr double kSmallFaces = 10;  // what their worth counts beside these cost
 
 constexpr double kClearly = 1e-6;
 constexpr int kMostSides = 40;   // of a face; longer loops are outlines and openings
+constexpr size_t kMany = 20;     // edges at a vertex, which take long
 constexpr int kMostRounds = 20;  // where changes could go round in a circle
 
 // How differently two things lie beside a curve. Opposite sides are in one plane, as where a face
@@ -73,6 +74,7 @@ class OrderSearch {
   };
 
   double angle(int edge, int other) const;
+  double foldAt(int before, int edge, int behind) const;
   double lengthOf(const GraphLoop& order) const;
   double detour(int before, int edge, int behind) const;
   double twist(int edge, int before, int behind) const;
@@ -130,9 +132,24 @@ double OrderSearch::angle(int edge, int other) const {
   return std::atan2(cross(a, b).length(), a * b);
 }
 
+// Up to 1 where the way turns back at an edge. Two faces would lie on each other there, so it costs
+// more than its length, which alone can't tell the front of a mitred frame from its outline.
+double OrderSearch::foldAt(int before, int edge, int behind) const {
+  const Aside a = m_edges[edge].asideOf(m_edges[before].direction);
+  const Aside b = m_edges[edge].asideOf(m_edges[behind].direction);
+  const double lengths = a.length() * b.length();
+  double share = lengths > 0 ? std::max(0.0, (a.x * b.x + a.y * b.y) / lengths) : 0;
+  for (int i = 0; i < 6; ++i) share *= share;  // half at 8 degrees, as sharp edges are no folds
+  return lengths * share;
+}
+
 double OrderSearch::lengthOf(const GraphLoop& order) const {
+  constexpr double kFold = 1.5;  // radians
   double length = 0;
-  for (size_t i = 0; i < order.size(); ++i) length += angle(previous(order, i), order[i]);
+  for (size_t i = 0; i < order.size(); ++i) {
+    const int before = previous(order, i), behind = order[(i + 1) % order.size()];
+    length += angle(before, order[i]) + kFold * foldAt(before, order[i], behind);
+  }
   return length;
 }
 
@@ -263,7 +280,6 @@ double OrderSearch::chooseAll(const std::vector<int>& vertices) {
 void OrderSearch::chooseBest() {
   constexpr double kDoubt = 1;  // most networks have less, which saves time
   constexpr size_t kMostTries = 6;
-  constexpr size_t kMany = 20;  // edges at a vertex, which comes first, as that saves time
   // Three edges have but one order and its mirror image, so there is no better start.
   const auto certainty = [&](int vertex) {
     const std::vector<Order>& orders = m_orders[vertex];
@@ -274,7 +290,7 @@ void OrderSearch::chooseBest() {
     if (!m_orders[vertex].empty()) vertices.push_back(vertex);
   std::ranges::stable_sort(vertices, std::greater(), certainty);
   std::ranges::rotate(vertices, vertices.begin() + int(m_measure.start * double(vertices.size())));
-  std::ranges::stable_partition(vertices,
+  std::ranges::stable_partition(vertices,  // which saves time
                                 [&](int vertex) { return m_graph.leaving[vertex].size() > kMany; });
   const auto costOfAll = [&] {
     return chooseAll(vertices) - kSmallFaces * worthOf(m_graph, faces());
@@ -327,6 +343,9 @@ void OrderSearch::takeOut(int edge) {
 // round its ends is shortest. One that no vertex has stays out unless it divides a face.
 bool OrderSearch::move(int edge) {
   constexpr double kFirst = 1000;
+  const auto isBusy = [&](int vertex) { return m_graph.leaving[vertex].size() > kMany; };
+  if (isBusy(m_edges[edge].to)) edge = opposite(edge);  // its other end has fewer places to try
+  if (isBusy(m_edges[edge].to)) return false;
   const int back = opposite(edge);
   const Place old{m_previous[edge], m_previous[back]};
   const bool isOut = m_next[edge] == edge && m_next[back] == back;

@@ -1,5 +1,6 @@
 #include "modeldefn/curvenet/surfacing/FaceOrders.h"
 
+#include <array>
 #include <numeric>
 #include <queue>
 #include <set>
@@ -25,6 +26,7 @@ constexpr double kCorners = 0.1;    // of a face's corners at both ends, by radi
 constexpr double kSmallFaces = 10;  // what their worth counts beside these costs
 
 constexpr double kClearly = 1e-6;
+constexpr size_t kFew = 6;       // edges at a vertex, of which all orders are tried
 constexpr int kMostSides = 40;   // of a face; longer loops are outlines and openings
 constexpr size_t kMany = 20;     // edges at a vertex, which take long
 constexpr int kMostRounds = 20;  // where changes could go round in a circle
@@ -80,7 +82,9 @@ class OrderSearch {
   double twist(int edge, int before, int behind) const;
   void addOrders(int vertex);
 
-  double costOf(int vertex, const Order& order) const;
+  double costBetween(int before, int behind) const;
+  template <class CostBetween>
+  double costOf(const Order& order, const CostBetween& costBetween) const;
   Choice bestOf(int vertex, bool isSecond = false) const;
   void choose(int vertex, const Choice& choice);
   double spread(int seed);
@@ -97,6 +101,7 @@ class OrderSearch {
   const CurveGraph& m_graph;
   const std::vector<GraphEdge>& m_edges = m_graph.edges;
   std::vector<std::vector<Order>> m_orders;  // to choose from, by vertex
+  std::vector<int> m_places;                 // by edge, among those that leave a vertex
   Measure m_measure = kMeasures[0];
   std::vector<Choice> m_choices;        // by vertex
   std::set<int> m_others;               // vertices that take their second best order
@@ -106,6 +111,7 @@ class OrderSearch {
 OrderSearch::OrderSearch(const CurveGraph& graph)
     : m_graph(graph),
       m_orders(graph.leaving.size()),
+      m_places(graph.edges.size()),
       m_choices(graph.leaving.size()),
       m_next(graph.edges.size()),
       m_previous(graph.edges.size()) {
@@ -171,7 +177,6 @@ double OrderSearch::twist(int edge, int before, int behind) const {
 // All orders of a few edges. For more of them the shortest will do, as in a plane, or the one round
 // their mean direction, as where ridges meet.
 void OrderSearch::addOrders(int vertex) {
-  constexpr size_t kFew = 6;
   GraphLoop edges;
   Vec mean;
   for (int edge : m_graph.leaving[vertex]) {
@@ -180,6 +185,7 @@ void OrderSearch::addOrders(int vertex) {
     for (size_t i = 0; i < edges.size(); ++i)
       if (const double more = detour(previous(edges, i), edge, edges[i]); more < least)
         least = more, at = i;
+    m_places[edge] = int(edges.size());
     edges.insert(edges.begin() + at, edge);
     mean += m_edges[edge].direction;
   }
@@ -205,24 +211,40 @@ void OrderSearch::addOrders(int vertex) {
   std::ranges::stable_sort(orders, {}, &Order::length);
 }
 
-// With the neighbours that have an order.
-double OrderSearch::costOf(int vertex, const Order& order) const {
+// What it costs that an edge comes behind another one round a vertex, with those of their other
+// ends that have an order.
+double OrderSearch::costBetween(int before, int behind) const {
+  const auto isKnown = [&](const GraphEdge& edge) {
+    return m_choices[edge.to].order && edge.to != edge.from;
+  };
+  double cost = 0;
+  if (isKnown(m_edges[before])) cost += twist(before, behind, m_previous[opposite(before)]);
+  if (isKnown(m_edges[behind])) cost += twist(behind, before, m_next[opposite(behind)]);
+  return cost;
+}
+
+template <class CostBetween>
+double OrderSearch::costOf(const Order& order, const CostBetween& costBetween) const {
   double cost = order.length * m_measure.turn;
-  for (size_t i = 0; i < order.edges.size(); ++i) {
-    const int edge = order.edges[i], back = opposite(edge), to = m_edges[edge].to;
-    if (!m_choices[to].order || to == vertex) continue;
-    const int before = previous(order.edges, i), behind = order.edges[(i + 1) % order.edges.size()];
-    cost += twist(edge, before, m_next[back]) + twist(edge, behind, m_previous[back]);
-  }
+  for (size_t i = 0; i < order.edges.size(); ++i)
+    cost += costBetween(previous(order.edges, i), order.edges[i]);
   return cost;
 }
 
 OrderSearch::Choice OrderSearch::bestOf(int vertex, bool isSecond) const {
   constexpr double kRounding = 1e-9;
+  const bool areFew = m_graph.leaving[vertex].size() <= kFew;
+  std::array<double, kFew * kFew> known;  // as the many orders of a few edges share pairs
+  known.fill(NAN);
+  const auto between = [&](int before, int behind) {
+    if (!areFew) return costBetween(before, behind);
+    double& cost = known[m_places[before] * kFew + m_places[behind]];
+    return std::isnan(cost) ? cost = costBetween(before, behind) : cost;
+  };
   const Order *best = nullptr, *second = nullptr;
   double least = HUGE_VAL, next = HUGE_VAL;
   for (const Order& order : m_orders[vertex]) {
-    const double cost = costOf(vertex, order);
+    const double cost = costOf(order, between);
     if (cost < least - kRounding)
       second = best, next = least, best = &order, least = cost;
     else if (cost < next)
@@ -269,7 +291,8 @@ double OrderSearch::chooseAll(const std::vector<int>& vertices) {
     if (!m_choices[vertex].order) cost += spread(vertex);
   for (int vertex : vertices) {
     const Choice old = m_choices[vertex], best = bestOf(vertex);
-    cost += best.cost - costOf(vertex, *old.order);
+    cost += best.cost -
+            costOf(*old.order, [&](int before, int behind) { return costBetween(before, behind); });
     choose(vertex, {best.order, best.cost, old.margin});
   }
   return cost;

@@ -54,6 +54,22 @@ Vector askew(const Vector& v) {
   return {v.x - kSkewX * v.z, v.y - kSkewY * v.z, v.z};
 }
 
+// Whether a loop is as good as a line between its ends. Its area wouldn't tell that of many needles
+// together, around which it runs to and fro.
+bool isSlit(std::span<const Stretch> stretches, const std::vector<int>& loop) {
+  const auto farthestFrom = [&](const Point& from) {
+    return stretches[*std::ranges::max_element(
+                         loop, {}, [&](int i) { return distance2(stretches[i].places[0], from); })]
+        .places[0];
+  };
+  const Point end = farthestFrom(stretches[loop[0]].places[0]);
+  const Vector way = farthestFrom(end) - end;
+  return std::ranges::all_of(loop, [&](int i) {
+    const auto& [points, places, reach] = stretches[i];
+    return cross(places[0] - end, way).length() <= lengths::kTouching * reach * way.length();
+  });
+}
+
 CompactMesh makeSurface(const CompactMesh& mesh, const MeshPieces& pieces) {
   std::vector<int> numbers(3 * mesh.getNumTriangles(), -1), vertices;
   CompactMesh surface;
@@ -156,7 +172,7 @@ BitVector GrownPieces::findSlits() const {
         {{from, to}, {m_places[from], m_places[to]}, m_pieces[m_pieceOf[side / 3]].reach});
   }
   for (const StretchLoop& loop : joinStretches(stretches)) {
-    if (loop.isNarrow) continue;
+    if (isSlit(stretches, loop.stretches)) continue;
     for (const int i : loop.stretches) slits.clearBit(sides[i]);
   }
   return slits;

@@ -16,7 +16,7 @@ namespace krGeom {
 //   meshConcatenate(result, parts, nullptr, nullptr);
 //   if (!meshUniteBodies(result)) tell("The hole can't be drilled.");
 //
-// The triangles of a body follow each other and close it, but for slits narrower than 1e-5 of the
+// The triangles of a body follow each other and close it, but for slits narrower than 4e-6 of the
 // largest coordinate; their corners need not be joined. Where they aren't, the result's aren't
 // either: meshCompact does that, before or after. What is no body is a sheet, which stays whole,
 // also where a tool passes. The cavity of a hollow body is a tool, too, and comes after its walls.

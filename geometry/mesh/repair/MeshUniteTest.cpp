@@ -651,6 +651,18 @@ TEST(MeshUnite, HolesBesideAJointWithNeedlesAreDrilled) {
   }
 }
 
+// One of its edges is divided on one side only, and has a gap there.
+CompactMesh makeBoxWithSlit(double x, double gap) {
+  CompactMesh mesh = makeBoxes({{{4, 4, 4}, {x, 0, 0}}});
+  const MeshTriangle corners = mesh.getTriangles()[0];  // its first side is parallel to the z axis
+  const int middle = mesh.getNumVertices();
+  mesh.resizeVertexArray(middle + 1);
+  mesh.getVertices()[middle].set(x + gap, 0, 2);
+  mesh.getTriangles()[0] = {{corners[0], middle, corners[2]}};
+  addTriangles(mesh, {{{middle, corners[1], corners[2]}}});
+  return mesh;
+}
+
 // An edge is divided on one side only, as beside a needle that went. A drill may pass beside that
 // slit or along it. Across it is told as a failure, not passed over as with a sheet.
 TEST(MeshUnite, BodiesWithSlitsAreDrilled) {
@@ -662,17 +674,19 @@ TEST(MeshUnite, BodiesWithSlitsAreDrilled) {
                {{{1, 1, 6}, {-0.5, -0.5, -1}, 0, true}, true, 64 - 1},
                {{{1, 1, 1}, {-0.5, -0.5, 1.6}, 0, true}, false, 64 - 1}};
   for (const auto& [drill, isDrilled, volume] : cases) {
-    CompactMesh mesh = makeBoxes({{{4, 4, 4}, {}}});
-    const MeshTriangle corners = mesh.getTriangles()[0];  // its first side is the z axis
-    const int middle = mesh.getNumVertices();
-    mesh.resizeVertexArray(middle + 1);
-    mesh.getVertices()[middle] = {0, 0, 2};
-    mesh.getTriangles()[0] = {{corners[0], middle, corners[2]}};
-    addTriangles(mesh, {{{middle, corners[1], corners[2]}}});
+    CompactMesh mesh = makeBoxWithSlit(0, 0);
     addBodies(mesh, makeBoxes({drill}));
     EXPECT_EQ(meshUniteBodies(mesh), isDrilled);
     EXPECT_NEAR(volumeOf(mesh), volume, 1e-4);
   }
+}
+
+// 100 m away, a gap of 1 mm is one that somebody meant.
+TEST(MeshUnite, WhatStandsInACabinetWithAGapStays) {
+  CompactMesh mesh = makeBoxWithSlit(100, 1e-3);
+  addBodies(mesh, makeBoxes({{{1, 1, 1}, {101, 1, 1}}}));
+  EXPECT_TRUE(meshUniteBodies(mesh));
+  EXPECT_NEAR(volumeOf(mesh), 64 + 1, 0.01);
 }
 
 // Floats tell little there, so the lines of such holes are as narrow as where bodies only touch,

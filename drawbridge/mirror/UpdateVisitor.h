@@ -48,6 +48,7 @@ class UpdateVisitor : public krScene::NodeVisitor {
   using AppearanceRef = kr::Reference<krScene::Appearance>;
   using BridgeRef = kr::Reference<QVRBridge>;
   using PacketRef = AutoPtr<ChangePacket>;
+  using Shadows = std::vector<const krScene::ShadowReceiver*>;
 
   // What an appearance has come to.
   struct Look {
@@ -92,12 +93,13 @@ class UpdateVisitor : public krScene::NodeVisitor {
   WorldManager& m_worlds;
   kr::Reference<EffectSource> m_effects;
   bool m_rtUpdateMode;
-  // The last look of each material in each world, with and without shadows on it, which most of its
-  // nodes share. Good for one walk, as lights and shadows come and go between two.
-  std::map<std::tuple<const krSupport::ParameterGroup*, bool, WorldKey>, Look> m_looks;
+  // The last look of each material in each world under the same shadows, which most of its nodes
+  // share. Good for one walk, as lights and shadows come and go between two.
+  std::map<std::tuple<const krSupport::ParameterGroup*, Shadows, WorldKey>, Look> m_looks;
   struct {
-    AppearanceRef ofGroup, ofPart;
-  } m_shadowed;  // the last that parts share
+    AppearanceRef ofGroup;
+    std::map<Shadows, AppearanceRef> ofParts;
+  } m_shadowed;  // the last group's, as its parts share them
   std::unordered_map<const EffectInstance*, bool> m_areCut;
   const krScene::Node* m_root = nullptr;
   std::vector<std::pair<kr::Reference<krScene::Node>, int>> m_waiting;  // with the flag to set

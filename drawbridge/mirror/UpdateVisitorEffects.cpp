@@ -1,6 +1,4 @@
 // The part of the UpdateVisitor that decides how nodes look.
-#include <algorithm>
-
 #include "drawbridge/mirror/UpdateVisitor.h"
 #include "drawbridge/nodes/LeafNodes.h"
 #include "drawbridge/nodes/RPCNode.h"
@@ -85,12 +83,14 @@ kr::Reference<ObjectProperties> withOcclusion(const kr::Reference<ObjectProperti
   return all;
 }
 
-bool haveSameShadows(const Appearance& part, const Appearance& look) {
-  const auto isSame = [&](const auto& light) {
-    return part.getShadowing(light.first) == look.getShadowing(light.first);
-  };
-  return part.getEnvShadowing() == look.getEnvShadowing() &&
-         std::ranges::all_of(look.getLightMap(), isSame);
+// Of the environment, and of each light that the look has.
+std::vector<const krScene::ShadowReceiver*> shadowsOn(const Appearance& part,
+                                                      const Appearance& look) {
+  if (!part.hasShadowing()) return {};
+  std::vector<const krScene::ShadowReceiver*> shadows = {part.getEnvShadowing().get()};
+  for (const auto& light : look.getLightMap())
+    shadows.push_back(part.getShadowing(light.first).get());
+  return shadows;
 }
 
 Appearance::Material selectionMaterial(const TraversalState& state, const Node& node) {
@@ -167,21 +167,23 @@ UpdateVisitor::AppearanceRef UpdateVisitor::lookOfPart(const Node& part) {
   const bool isBaked =
       properties && (properties->hasOcclusionTexture() || properties->hasOcclusionPerVertexData());
   if (!isBaked && !own->hasShadowing()) return look;
-  if (!isBaked && m_shadowed.ofGroup == look && haveSameShadows(*own, *m_shadowed.ofPart))
-    return m_shadowed.ofPart;
+  if (m_shadowed.ofGroup != look) m_shadowed = {look, {}};
+  AppearanceRef unshared;
+  AppearanceRef& both = isBaked ? unshared : m_shadowed.ofParts[shadowsOn(*own, *look)];
+  if (both) return both;
 
-  const AppearanceRef both = new Appearance(*own);
+  both = new Appearance(*own);
   *both = *look;  // but for the shadows
   if (isBaked) both->setObjectProperties(withOcclusion(look->getObjectProperties(), *properties));
   both->clearDirtyFlags();
-  if (!isBaked) m_shadowed = {look, both};
   return both;
 }
 
 const UpdateVisitor::Look& UpdateVisitor::findLook(const Node& node,
                                                    const AppearanceRef& appearance) {
   const WorldKey world = m_worlds.getWorldKey(node);
-  Look& look = m_looks[{appearance->getMaterial().get(), appearance->hasShadowing(), world}];
+  Look& look =
+      m_looks[{appearance->getMaterial().get(), shadowsOn(*appearance, *appearance), world}];
   // The ray tracer shows the backplate whose look was asked for last.
   const bool isBackplate = world.first == kUnderlayWorld;
   // Listeners may change the material meanwhile, which marks all appearances that hold it.

@@ -215,9 +215,23 @@ bool OutlineGeometryGenerator::removeClipLight(const IString& id) {
   return true;
 }
 
+// A change within a frame may come after this, and its marks go with the frame. So the first frame
+// at rest still looks at all nodes.
+bool OutlineGeometryGenerator::isAtRest(std::span<const kr::Reference<Node>> roots) {
+  std::vector<const Node*> present;
+  for (const kr::Reference<Node>& root : roots) present.push_back(root.get());
+  const bool hasSameRoots = std::exchange(m_lastRoots, present) == present;
+  const bool isClean =
+      !roots.empty() && hasSameRoots &&
+      std::ranges::none_of(present, [](auto* root) { return root && root->isDirty(); });
+  return std::exchange(m_wasClean, isClean) && isClean;
+}
+
 bool OutlineGeometryGenerator::update(std::span<const kr::Reference<Node>> roots) {
+  const bool atRest = isAtRest(roots);
   for (auto&& [id, outline] : m_clipLights) {
     const kr::Reference<Light> light = getLightById(id);
+    if (atRest && light && !light->isDirty() && !std::exchange(outline.isNew, false)) continue;
     MeshGeometry& mesh = *outline.outlineMesh;
     if (light && light->isDirty(Node::kDirtyAppearance)) updateDrawAppearance(*light, mesh);
     if (light && wantsOutline(*light)) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <span>
+#include <vector>
 
 #include "scene/geometry/MeshGeometry.h"
 #include "scene/light/Light.h"
@@ -44,11 +45,13 @@ class OutlineGeometryGenerator : public krSupport::Singleton<OutlineGeometryGene
   struct ClipLightOutline {
     kr::Reference<MeshGeometry> outlineMesh;
     kr::unordered_map<const Node*, NodeOutline> nodeOutlines;  // the nodes are not held
+    bool isNew = true;
   };
 
   OutlineGeometryGenerator();
   ~OutlineGeometryGenerator() override;
 
+  bool isAtRest(std::span<const kr::Reference<Node>> roots);
   void updateLines(const Light& light, std::span<const kr::Reference<Node>> roots,
                    ClipLightOutline& outline);
   void calculateOutlineForNode(const Light& light, const Appearance& look, const Node& node,
@@ -61,6 +64,8 @@ class OutlineGeometryGenerator : public krSupport::Singleton<OutlineGeometryGene
   kr::Reference<Group> m_outlineRoot = new Group;
   kr::map<krString::IString, ClipLightOutline> m_clipLights;
   kr::unordered_map<kr::Reference<krSupport::GeometryData>, double> m_lastUse;
+  std::vector<const Node*> m_lastRoots;  // not held, only compared
+  bool m_wasClean = false;
 };
 
 }  // namespace krScene

@@ -121,6 +121,11 @@ TEST_F(Outlines, LeaveOutWhatIsBelowAHiddenGroupOrSetAsideByACollapse) {
   assembly->setIsVisible(false);
   EXPECT_EQ(draw(), 0);
   assembly->setIsVisible(true);
+  generator.update({{scene}});
+  assembly->setIsVisible(false);  // later in the same frame, whose end clears the mark
+  clean(*scene);
+  EXPECT_EQ(draw(), 0);
+  assembly->setIsVisible(true);
   EXPECT_NEAR(draw(), 8, 1e-5);
 
   const Ref<LodCollapse> collapse = new LodCollapse;

@@ -137,7 +137,7 @@ bool isLayered(const AssetValues& pattern) {
 }
 
 // A pattern whose colours are maps: each keeps its own size and goes on under the pattern.
-class LayeredTexture final : public zbq::HostTexture {
+class LayeredTexture final : public zbq::Texture {
  public:
   struct Layer {
     zbq::Vec3f color{};  // without a map
@@ -147,17 +147,18 @@ class LayeredTexture final : public zbq::HostTexture {
   using Layers = std::array<Layer, 3>;
 
   // The pattern holds the shares of the layers as red, green and blue.
-  LayeredTexture(TextureRef pattern, Layers layers, Conversion convert)
-      : m_pattern(std::move(pattern)), m_layers(std::move(layers)), m_convert(std::move(convert)) {}
+  LayeredTexture(krPicture::Picture pattern, const zbq::TextureSettings& settings, Layers layers,
+                 Conversion convert)
+      : Texture(shared(std::move(pattern)), settings),
+        m_layers(std::move(layers)),
+        m_convert(std::move(convert)) {}
 
+  using Texture::lookup;
   void lookup(zbq::Vec4f& out, const zbq::Vec2f& at) const override {
-    const zbq::Vec4f shares = zbq::lookupTexture(m_pattern.handle(), at);
-    const zbq::Vec3f color =
-        light(0, shares.x, at) + light(1, shares.y, at) + light(2, shares.z, at);
+    Texture::lookup(out, at);
+    const zbq::Vec3f color = light(0, out.x, at) + light(1, out.y, at) + light(2, out.z, at);
     out = {m_convert ? converted({color.x, color.y, color.z, 1}, m_convert) : color, 1};
   }
-  void lookup(zbq::Vec4f&, float) const override {}  // surfaces have two coordinates
-  void lookup(zbq::Vec4f&, const zbq::Vec3f&) const override {}
 
  private:
   zbq::Vec3f light(int i, float share, const zbq::Vec2f& at) const {
@@ -166,7 +167,6 @@ class LayeredTexture final : public zbq::HostTexture {
     return share * zbq::lookupTexture(map.handle(), zbq::transformTexture(at, placement)).rgb();
   }
 
-  const TextureRef m_pattern;
   const Layers m_layers;
   const Conversion m_convert;
 };
@@ -243,9 +243,9 @@ class Writer {
       return LayeredTexture::Layer{{}, texture(color, nullptr, depth + 1), matrix3(placement)};
     };
     const Channel shares{{0, 0, 1, 1}, map};
-    const TextureRef pattern = textureOf(bake(mDevice, shares, true), textureSettings(shares));
     const LayeredTexture::Layers layers{layer(colors[0]), layer(colors[1]), {rgb(channel.value)}};
-    return {std::make_shared<const LayeredTexture>(pattern, layers, convert), pattern.handle().id};
+    return TextureRef(std::make_shared<LayeredTexture>(bake(mDevice, shares, true),
+                                                       textureSettings(shares), layers, convert));
   }
 
   // The three uniforms of a map: u_<name>MapEnable, u_<name>Map and u_<name>Transform.

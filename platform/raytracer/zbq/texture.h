@@ -29,7 +29,7 @@ struct TextureSettings {
 
 // A picture that shaders can look up: bilinear, v = 0 at the bottom row; by one number the nearest
 // texel, since such textures hold numbers. Coordinates that aren't finite read the texel at (0, 0).
-class Texture final : public HostTexture, public std::enable_shared_from_this<Texture> {
+class Texture : public HostTexture, public std::enable_shared_from_this<Texture> {
  public:
   // Null when the file can't be read. While anybody holds a texture, asking again for the same file
   // and settings gives the same one, unless the file has changed. Cubes and panoramas may come in
@@ -39,6 +39,7 @@ class Texture final : public HostTexture, public std::enable_shared_from_this<Te
   // From a picture in memory, whose floats are what lookups give. `file` isn't read, and a panorama
   // has to be one.
   Texture(std::shared_ptr<const krPicture::Picture> picture, const TextureSettings& settings);
+  virtual ~Texture() = default;
 
   bool isCube() const { return m_cube; }
   bool isPanorama() const { return m_panorama; }

@@ -254,13 +254,11 @@ class TextureRef {
  public:
   TextureRef() = default;
   explicit TextureRef(std::shared_ptr<const zbq::Texture> texture);
-  TextureRef(std::shared_ptr<const zbq::HostTexture> texture, std::int32_t id)
-      : m_texture(std::move(texture)), m_handle{m_texture.get(), id} {}
   bool valid() const { return m_texture != nullptr; }
   const zbq::TextureHandle& handle() const { return m_handle; }
 
  private:
-  std::shared_ptr<const zbq::HostTexture> m_texture;
+  std::shared_ptr<const zbq::Texture> m_texture;
   zbq::TextureHandle m_handle;
 };
 

@@ -31,7 +31,9 @@ bool AEnvironment::updateHandle() {
 }
 
 TextureRef::TextureRef(std::shared_ptr<const zbq::Texture> texture)
-    : TextureRef(texture, texture ? texture->handle().id : -1) {}
+    : m_texture(std::move(texture)) {
+  if (m_texture) m_handle = m_texture->handle();
+}
 
 void TextureParameters::borderColor(const float* rgba) {
   if (rgba) std::copy_n(rgba, 4, m_border);

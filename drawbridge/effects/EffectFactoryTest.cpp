@@ -219,6 +219,24 @@ TEST_F(Effects, ALabelIsSeenOnTheGlassNotInIt) {
   }
 }
 
+// The line of sight through its middle runs along the side that its two triangles share.
+TEST_F(Effects, ACardInGlassStaysBehindTheNearSideWhileTheViewTurns) {
+  const auto glass = ball({0, 0, 0}, 60);
+  const auto card = square(20);
+  card->setMatrix(krLinear::AffineMatrix().translate(0, 0, 54));
+  root->removeChild(object);
+  for (const auto& [node, color] : {std::pair(glass, u"0 0 1"), std::pair(card, u"1 0 0")}) {
+    node->setMaterial(
+        material(u"Unlit", {{u"diffuseColor", color}, {u"transparencyColor", u"0.5 0.5 0.5"}}));
+    root->insertChild(node);
+  }
+  for (int i = -10; i <= 10; ++i) {
+    SCOPED_TRACE(i);
+    lookFrom({i * 12.f, i * -7.f, 300}, {0, 0, 54}, {0, 1, 0});
+    expectRgb(draw(9, {1, 1, 1, 1})[40], {0.375f, 0.125f, 0.75f});
+  }
+}
+
 // The facets of the two cross. Through water that reaches into its wall, the basin is seen whole.
 TEST_F(Effects, WaterHasNoFacesOnTheBasinThatItFills) {
   root->removeChild(object);

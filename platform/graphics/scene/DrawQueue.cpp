@@ -156,10 +156,12 @@ class Target {
 // of a label on a bottle is on the label, while the middle of its box may be in the bottle.
 int placeWithin(const Target& outer, float size, const TraversalStateList::Entry& inner,
                 const vec4<double>& eye, int& testsLeft) {
-  const vec3<double> center = inner.box.Center();
+  // A little aside, since shapes often have a corner just where the line of sight meets them, and a
+  // card has a side of both its triangles in its middle.
+  constexpr vec3<double> kAside{0.013, 0.007, 0.011};
+  const vec3<double> center = inner.box.Center() + kAside * double(sizeOf(inner.box));
   const vec3<double> sight = normalize(center * eye.w - vec3<double>{eye.x, eye.y, eye.z});
-  // A little aside, since shapes often have a corner just where the line of sight meets them.
-  const vec3<double> ray = (sight + vec3<double>{0.013, 0.007, 0.011}) * (2. * size);
+  const vec3<double> ray = (sight + kAside) * (2. * size);
   const MetRange wall = outer.Meet(center - ray, center + ray);
   if (wall.IsEmpty()) return -1;
   // Few others are so near to the wall that their own sides must be found.

@@ -302,6 +302,25 @@ TEST(FaceLoops, AMitredFrameWithUnevenBarsHasNoPanelOverItsOpening) {
   }
 }
 
+TEST(FaceLoops, AFlatLensHasBothItsSides) {
+  constexpr int kCorners = 12;
+  const auto rim = [](int i) {
+    const double angle = 2 * kPi * (i % kCorners) / kCorners;
+    return Vec(std::cos(angle), std::sin(angle), 0);
+  };
+  for (double height : {0.05, 0.1, 0.3}) {
+    Polylines lines;
+    for (int i = 0; i < kCorners; ++i) {
+      lines.push_back({rim(i), rim(i + 1)});
+      lines.push_back({{0, 0, height}, rim(i), {0, 0, -height}});
+    }
+    const auto topology = sketch(lines, flat, 1);
+    const std::vector<surfacing::FaceLoop> loops = surfacing::findFaceLoops(*topology);
+    EXPECT_EQ(loops.size(), 2 * kCorners) << height;
+    for (const surfacing::FaceLoop& loop : loops) EXPECT_EQ(loop.size(), 3) << height;
+  }
+}
+
 TEST(FaceLoops, ABuildingOfRoomsOnTwoFloorsHasItsOutsideAlsoIfInnerCurvesWereDrawnFirst) {
   Polylines rooms;
   for (int x = 0; x <= 4; ++x)

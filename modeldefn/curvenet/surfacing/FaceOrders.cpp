@@ -145,7 +145,7 @@ double OrderSearch::foldAt(int before, int edge, int behind) const {
   const Aside b = m_edges[edge].asideOf(m_edges[behind].direction);
   const double lengths = a.length() * b.length();
   double share = lengths > 0 ? std::max(0.0, (a.x * b.x + a.y * b.y) / lengths) : 0;
-  for (int i = 0; i < 6; ++i) share *= share;  // half at 8 degrees, as sharp edges are no folds
+  for (int i = 0; i < 10; ++i) share *= share;  // half at 2 degrees, as sharp edges are no folds
   return lengths * share;
 }
 

@@ -218,12 +218,15 @@ bool OutlineGeometryGenerator::removeClipLight(const IString& id) {
 // A change within a frame may come after this, and its marks go with the frame. So the first frame
 // at rest still looks at all nodes.
 bool OutlineGeometryGenerator::isAtRest(std::span<const kr::Reference<Node>> roots) {
-  std::vector<const Node*> present;
-  for (const kr::Reference<Node>& root : roots) present.push_back(root.get());
-  const bool hasSameRoots = std::exchange(m_lastRoots, present) == present;
+  constexpr auto addressOf = &kr::Reference<Node>::get;
+  const bool hasSameRoots = std::ranges::equal(roots, m_lastRoots, {}, addressOf);
+  if (!hasSameRoots) {
+    m_lastRoots.clear();
+    for (const kr::Reference<Node>& root : roots) m_lastRoots.push_back(root.get());
+  }
   const bool isClean =
       !roots.empty() && hasSameRoots &&
-      std::ranges::none_of(present, [](auto* root) { return root && root->isDirty(); });
+      std::ranges::none_of(roots, [](const auto& root) { return root && root->isDirty(); });
   return std::exchange(m_wasClean, isClean) && isClean;
 }
 

@@ -234,10 +234,12 @@ bool OutlineGeometryGenerator::update(std::span<const kr::Reference<Node>> roots
   const bool atRest = isAtRest(roots);
   for (auto&& [id, outline] : m_clipLights) {
     const kr::Reference<Light> light = getLightById(id);
-    if (atRest && light && !light->isDirty() && !std::exchange(outline.isNew, false)) continue;
+    const bool isWanted = light && wantsOutline(*light);  // a host may set the bare value
+    const bool isAsBefore = std::exchange(outline.isWanted, isWanted) == isWanted;
+    if (atRest && isAsBefore && light && !light->isDirty()) continue;
     MeshGeometry& mesh = *outline.outlineMesh;
     if (light && light->isDirty(Node::kDirtyAppearance)) updateDrawAppearance(*light, mesh);
-    if (light && wantsOutline(*light)) {
+    if (isWanted) {
       updateLines(*light, roots, outline);
     } else {
       outline.nodeOutlines.clear();

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <optional>
 #include <span>
 #include <vector>
 
@@ -45,7 +46,7 @@ class OutlineGeometryGenerator : public krSupport::Singleton<OutlineGeometryGene
   struct ClipLightOutline {
     kr::Reference<MeshGeometry> outlineMesh;
     kr::unordered_map<const Node*, NodeOutline> nodeOutlines;  // the nodes are not held
-    bool isNew = true;
+    std::optional<bool> isWanted;                              // at the last update
   };
 
   OutlineGeometryGenerator();

@@ -84,7 +84,9 @@ TEST_F(Outlines, FollowThePlaneTheNodesAndTheirPatches) {
   cube->getAppearance()->removeClipLight(u"cut");
   EXPECT_NEAR(draw(), 16, 1e-5);
   light->setValueAsString(u"outlineEnable", krSupport::Parameter::kDouble, u"0.5");
-  EXPECT_EQ(draw(), 0);
+  for (int frame = 0; frame < 3; ++frame) EXPECT_EQ(draw(), 0);
+  light->attributes()->forceParameterDouble(u"outlineEnable", 1);
+  EXPECT_NEAR(draw(), 16, 1e-5);
 }
 
 TEST_F(Outlines, FollowEditsAndForgetWhatHasLeftTheScene) {

@@ -275,6 +275,16 @@ TEST_F(Looks, BesideTilesThatAreLaidOnceTheMaterialGoesOn) {
   drawing::expectColor(trace(32, {})[onBelly], draw(32, {})[onBelly], 0.05f);
 }
 
+TEST_F(Looks, PlainTilesKeepTheirColourBetweenJointsWithAMap) {
+  object->setMaterial(asset(u"Stone", {{u"material_Color_source", u"Tile"},
+                                       {u"material_Color_map_Color1", u"0.8 0.3 0.1 1"},
+                                       {u"material_Color_map_Color2_source", u"Checker"}}));
+  object->getAppearance()->forceDrawPropertyS(u"uvUnit", u"m");
+  startTracing();
+  const std::size_t onBelly = 20 * 32 + 16;
+  drawing::expectColor(trace(32, {})[onBelly], draw(32, {})[onBelly], 0.1f);
+}
+
 TEST_P(BothLooks, ABrightenedMaskTakesNoMoreThanAll) {
   const IString white = pictureFile("white.png", 4, 4, [](float, float) {
     return Color{1, 1, 1, 1};

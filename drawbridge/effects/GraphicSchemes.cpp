@@ -195,9 +195,9 @@ void GraphicSchemes::updateLightInstances(Light& light) {
   updateWith(nullptr);
   if (!light.hasProperty(krScene::Node::kEnvironment)) return;
   // A copied scene may stand where the shadow of the original's sun falls, which its own then has.
+  const auto* const name = intern(light.getUniqueId());
   for (auto& [key, cached] : m_lights)
-    if (cached.instance->Name() == intern(light.getUniqueId()))
-      updateLightInstParameters(cached, &light, nullptr);
+    if (cached.instance->Name() == name) updateLightInstParameters(cached, &light, nullptr);
 }
 
 void GraphicSchemes::clear(bool all) {

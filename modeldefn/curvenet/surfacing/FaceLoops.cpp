@@ -72,8 +72,7 @@ bool FaceChoice::isTurned(int first) const {
     const GraphLoop& loop = m_faces[m_faceOn[edge]];
     const size_t at = std::ranges::find(loop, edge) - loop.begin();
     const int next = isForward ? loop[(at + 1) % loop.size()] : previous(loop, at);
-    int sides = 0;
-    for (int side : loop) sides += 1 + m_edges[side].corners;
+    const int sides = m_graph.sidesOf(loop);
     const auto middle = [&](int e) { return m_edges[e].points[m_edges[e].points.size() / 2]; };
     const double gap = sides == 2 ? distance(middle(next), middle(edge)) : 0;
     const FaceLoop& curves = m_edges[next].curves;

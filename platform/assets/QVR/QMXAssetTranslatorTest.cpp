@@ -146,19 +146,38 @@ TEST_F(Translator, AMapRepeatsNoSoonerThanThoseThatFeedIt) {
 }
 
 TEST_F(Translator, InAPatternAMapLiesAsItDoesAlone) {
-  const Asset stone = make(u"Stone"), alone = connect(stone, u"material_Color", u"Checker");
-  set(alone, u"map_Width", 230);
-  set(alone, u"map_Height", 7);
-  set(alone, u"map_Angle", 30);
-  const zbq::Vec2f places[] = {{1, 2}, {37, 5}, {300, -200}, {-555, 1234}, {20, 3}, {81, 60}};
-  std::vector<float> colors;
-  for (const zbq::Vec2f& at : places) colors.push_back(traced(stone).sample("u_diffuse", at).x);
-  const Asset tiles = connect(stone, u"material_Color", u"Tile");
-  set(tiles, u"map_GapShare", 0);
-  tiles->findProperty(u"map_Color1")->connect(alone.get());
-  tiles->findProperty(u"map_Color1")->setConnected(true);
-  for (std::size_t i = 0; i < colors.size(); ++i)  // tiles vary in brightness
-    EXPECT_NEAR(traced(stone).sample("u_diffuse", places[i]).x, colors[i], 0.1) << i;
+  const std::pair<const char16_t*, const char*> channels[] = {
+      {u"material_Color", "u_diffuse"},
+      {u"material_Roughness", "u_rough"},
+      {u"material_Cutout", "u_cutout"},
+      {u"material_Transparency", "u_transparency"},
+      {u"material_Bump", "u_normal0"}};
+  const zbq::Vec2f places[] = {{1.2f, 2}, {37.3f, 5}, {300, -200}, {-555, 1234}, {20, 3}, {81, 60}};
+  for (const auto& [property, uniform] : channels) {
+    const Asset generic = make(u"Generic");
+    const auto connectNarrow = [&](const char16_t* kind) {
+      const Asset map = connect(generic, property, kind);
+      set(map, u"map_Width", 230);
+      set(map, u"map_Height", 7);
+      return map;
+    };
+    const Asset alone = connectNarrow(u"Gradient");
+    const int fromCentre = 1;  // so it falls to another side at each place
+    alone->findProperty(u"map_Shape")->valueAs<assets::IChoiceListValue>()->set(fromCentre, 0);
+    set(alone, u"map_Angle", 30);
+    std::vector<zbq::Vec4f> texels;
+    for (const zbq::Vec2f& at : places) texels.push_back(traced(generic).sample(uniform, at));
+    const Asset tiles = connectNarrow(u"Tile");
+    set(tiles, u"map_GapShare", 0);
+    set(tiles, u"map_ColorVariance", 0);
+    tiles->findProperty(u"map_Color1")->connect(alone.get());
+    tiles->findProperty(u"map_Color1")->setConnected(true);
+    for (std::size_t i = 0; i < texels.size(); ++i) {
+      const zbq::Vec4f texel = traced(generic).sample(uniform, places[i]);
+      EXPECT_NEAR(texel.x, texels[i].x, 0.02 * std::abs(texels[i].x) + 1e-4) << uniform << i;
+      EXPECT_NEAR(texel.y, texels[i].y, 0.02 * std::abs(texels[i].y) + 1e-4) << uniform << i;
+    }
+  }
 }
 
 TEST_F(Translator, WoodBeginsAnewOnlyWhereItsPlanksDo) {

@@ -61,13 +61,39 @@ std::shared_ptr<const krPicture::Picture> shared(krPicture::Picture picture) {
   return made;
 }
 
+// A brightened map is no more than the whole.
+Conversion ofWhole(const Conversion& convert) {
+  return [convert](float value) {
+    const float share = std::clamp(value, 0.f, 1.f);
+    return convert ? convert(share) : share;
+  };
+}
+
 TextureRef textureOf(krPicture::Picture picture, const zbq::TextureSettings& settings) {
   return TextureRef(std::make_shared<zbq::Texture>(shared(std::move(picture)), settings));
 }
 
-// The fall of the height along u and v, as red and green. The cut through a solid map doesn't meet
-// itself at its edges, and the step there is no slope.
-krPicture::Picture slopesOf(const krPicture::Picture& heights, const AssetValues& map) {
+// What a fall from 1 to 0 within a repeat, along its sides, is along u and v. Heights count in
+// repeats of the outermost map.
+struct Slopes {
+  Slopes(const AssetValues& map, const AssetValues& outermost) {
+    const auto repeats = [](const Placement& p) {
+      return std::hypot(p.u.x, p.u.y) + std::hypot(p.v.x, p.v.y);
+    };
+    const Placement placement = placementOf(map);
+    const float step = kSlopeStep * repeats(placement) / repeats(placementOf(outermost));
+    perAlong = zbq::transformSlope({step, 0}, matrix3(placement));
+    perUp = zbq::transformSlope({0, step}, matrix3(placement));
+  }
+  zbq::Vec2f operator()(float along, float up) const { return along * perAlong + up * perUp; }
+
+  zbq::Vec2f perAlong, perUp;
+};
+
+// The fall of the height along u and v as red and green, and the height itself as blue. The cut
+// through a solid map doesn't meet itself at its edges, and the step there is no slope.
+krPicture::Picture slopesOf(const krPicture::Picture& heights, const AssetValues& map,
+                            const AssetValues& outermost) {
   const int width = heights.width, height = heights.height;
   const bool wraps = isFlat(map);
   const auto at = [&](int x, int row) {
@@ -76,19 +102,19 @@ krPicture::Picture slopesOf(const krPicture::Picture& heights, const AssetValues
     };
     return heights.floats[4 * (std::size_t(inside(row, height)) * width + inside(x, width))];
   };
-  const zbq::Mat3f placement = matrix3(placementOf(map));
-  const zbq::Vec2f perAlong = zbq::transformSlope({kSlopeStep, 0}, placement);
-  const zbq::Vec2f perUp = zbq::transformSlope({0, kSlopeStep}, placement);
-  krPicture::Picture slopes = heights;
-  float* pixel = slopes.floats.data();
+  const Slopes slopes(map, outermost);
+  krPicture::Picture picture = heights;
+  float* pixel = picture.floats.data();
   for (int row = 0; row < height; ++row)
     for (int x = 0; x < width; ++x, pixel += 4) {
       const float along = (at(x - 1, row) - at(x + 1, row)) / 2 * width;
       const float up = (at(x, row + 1) - at(x, row - 1)) / 2 * height;  // v grows upward
-      pixel[0] = along * perAlong.x + up * perUp.x;
-      pixel[1] = along * perAlong.y + up * perUp.y;
+      const zbq::Vec2f slope = slopes(along, up);
+      pixel[0] = slope.x;
+      pixel[1] = slope.y;
+      pixel[2] = at(x, row);
     }
-  return slopes;
+  return picture;
 }
 
 // The Ward shader reads a roughness map as gloss, by a curve that this one follows backwards.
@@ -137,41 +163,88 @@ bool isLayered(const AssetValues& pattern) {
 }
 
 // A pattern whose colours are maps: each keeps its own size and goes on under the pattern.
-class LayeredTexture final : public zbq::Texture {
+class LayeredTexture : public zbq::Texture {
  public:
   struct Layer {
     zbq::Vec3f color{};  // without a map
     TextureRef map{};
     zbq::Mat3f placement{};  // from the pattern's coordinates to those of the map
   };
-  using Layers = std::array<Layer, 3>;
+  struct Pattern {
+    krPicture::Picture shares;  // of the layers, as red, green and blue
+    zbq::TextureSettings settings;
+    std::array<Layer, 3> layers;
+  };
 
-  // The pattern holds the shares of the layers as red, green and blue.
-  LayeredTexture(krPicture::Picture pattern, const zbq::TextureSettings& settings, Layers layers,
-                 Conversion convert)
-      : Texture(shared(std::move(pattern)), settings),
-        m_layers(std::move(layers)),
+  explicit LayeredTexture(Pattern pattern, Conversion convert = nullptr)
+      : Texture(shared(std::move(pattern.shares)), pattern.settings),
+        m_layers(std::move(pattern.layers)),
         m_convert(std::move(convert)) {}
 
   using Texture::lookup;
   void lookup(zbq::Vec4f& out, const zbq::Vec2f& at) const override {
-    Texture::lookup(out, at);
-    const zbq::Vec3f color = light(0, out.x, at) + light(1, out.y, at) + light(2, out.z, at);
+    const zbq::Vec3f shares = sharesAt(at);
+    const auto light = [&](int i, float share) {
+      return share == 0 ? zbq::Vec3f() : share * colorOf(i, at);
+    };
+    const zbq::Vec3f color = light(0, shares.x) + light(1, shares.y) + light(2, shares.z);
     out = {m_convert ? converted({color.x, color.y, color.z, 1}, m_convert) : color, 1};
   }
 
- private:
-  zbq::Vec3f light(int i, float share, const zbq::Vec2f& at) const {
+ protected:
+  zbq::Vec3f sharesAt(const zbq::Vec2f& at) const {
+    zbq::Vec4f shares;
+    Texture::lookup(shares, at);
+    return shares.rgb();
+  }
+  zbq::Vec3f colorOf(int i, const zbq::Vec2f& at) const {
     const auto& [color, map, placement] = m_layers[i];
-    if (share == 0 || !map.valid()) return share * color;
-    return share * zbq::lookupTexture(map.handle(), zbq::transformTexture(at, placement)).rgb();
+    if (!map.valid()) return color;
+    return zbq::lookupTexture(map.handle(), zbq::transformTexture(at, placement)).rgb();
   }
 
-  const Layers m_layers;
+ private:
+  const std::array<Layer, 3> m_layers;
   const Conversion m_convert;
 };
 
+// The same for a relief: each layer has its slopes and heights as slopesOf gives them, and the
+// pattern adds the steps from layer to layer.
+class LayeredSlopes final : public LayeredTexture {
+ public:
+  LayeredSlopes(Pattern pattern, const AssetValues& map, const AssetValues& outermost)
+      : LayeredTexture(std::move(pattern)), m_slopes(map, outermost), m_wraps(isFlat(map)) {}
+
+  using LayeredTexture::lookup;
+  void lookup(zbq::Vec4f& out, const zbq::Vec2f& at) const override {
+    const zbq::Vec3f layers[] = {colorOf(0, at), colorOf(1, at), colorOf(2, at)};
+    const zbq::Vec3f heights{layers[0].z, layers[1].z, layers[2].z}, shares = sharesAt(at);
+    const zbq::Vec2f inside = m_wraps ? at : zbq::Vec2f(offSeam(at.x), offSeam(at.y));
+    const auto fall = [&](const zbq::Vec2f& step) {
+      return zbq::dot(sharesAt(inside - step) - sharesAt(inside + step), heights) / (2 * kStep);
+    };
+    const zbq::Vec2f steps = m_slopes(fall({kStep, 0}), fall({0, kStep}));
+    out = {shares.x * layers[0] + shares.y * layers[1] + shares.z * layers[2] +
+               zbq::Vec3f(steps.x, steps.y, 0),
+           1};
+  }
+
+ private:
+  static constexpr float kStep = 0.002f;  // in repeats of the pattern: about one of its pixels
+
+  // So far inside a repeat that no step, nor the pixels that it reads, leads out of it.
+  static float offSeam(float place) {
+    const float begin = std::floor(place);
+    return begin + std::clamp(place - begin, 1.5f * kStep, 1 - 1.5f * kStep);
+  }
+
+  const Slopes m_slopes;
+  const bool m_wraps;
+};
+
 class Writer {
+  static constexpr int kDeepest = 3;  // the graph may be a maze; what lies deeper is baked whole
+
  public:
   Writer(AVirtualDevice& device, const Surface& surface, AssetMaterial& material)
       : mDevice(device),
@@ -220,10 +293,12 @@ class Writer {
 
   TextureRef texture(const Channel& channel, const Conversion& convert = nullptr,
                      int depth = 0) const {
-    constexpr int kDeepest = 3;  // the graph may be a maze; what lies deeper is baked with the rest
     const AssetValues& map = *channel.map;
-    if (channel.isLight && depth < kDeepest && isLayered(map))
-      return layered(channel, convert, depth);
+    if (depth < kDeepest && isLayered(map)) {
+      const auto layer = [&](const Channel& color) { return texture(color, nullptr, depth + 1); };
+      return TextureRef(std::make_shared<LayeredTexture>(
+          patternOf(channel, layer), channel.isShare ? ofWhole(convert) : convert));
+    }
     zbq::TextureSettings settings = textureSettings(channel, convert);
     if (!convert && isPlainPicture(map)) {
       settings.linearize = channel.isLight && map.settings().linearize;
@@ -234,18 +309,33 @@ class Writer {
     return textureOf(std::move(picture), settings);
   }
 
-  TextureRef layered(const Channel& channel, const Conversion& convert, int depth) const {
+  // The slopes of a relief, or of one that feeds it.
+  TextureRef slopes(const Channel& height, int depth = 0) const {
+    const AssetValues &map = *height.map, &outermost = *mSurface.bump.map;
+    if (depth < kDeepest && isLayered(map)) {
+      const auto layer = [&](const Channel& color) { return slopes(color, depth + 1); };
+      LayeredTexture::Pattern pattern = patternOf(height, layer);
+      for (auto& plain : pattern.layers) plain.color = {0, 0, plain.color.x};
+      return TextureRef(std::make_shared<LayeredSlopes>(std::move(pattern), map, outermost));
+    }
+    zbq::TextureSettings settings = textureSettings(height);
+    settings.border[0] = settings.border[1] = 0;
+    return textureOf(slopesOf(bake(mDevice, height), map, outermost), settings);
+  }
+
+  // `mapOf` gives the texture of a layer that has a map.
+  LayeredTexture::Pattern patternOf(const Channel& channel, const auto& mapOf) const {
     const AssetValues& map = *channel.map;
     const auto colors = colorsOf(map, channel.isLight);
     const auto layer = [&](const Channel& color) {
       if (!color.map) return LayeredTexture::Layer{rgb(color.value)};
       const Placement placement = placementOf(*color.map).after(placementOf(map).inverse());
-      return LayeredTexture::Layer{{}, texture(color, nullptr, depth + 1), matrix3(placement)};
+      return LayeredTexture::Layer{{}, mapOf(color), matrix3(placement)};
     };
     const Channel shares{{0, 0, 1, 1}, map};
-    const LayeredTexture::Layers layers{layer(colors[0]), layer(colors[1]), {rgb(channel.value)}};
-    return TextureRef(std::make_shared<LayeredTexture>(bake(mDevice, shares, true),
-                                                       textureSettings(shares), layers, convert));
+    return {bake(mDevice, shares, true),
+            textureSettings(shares),
+            {layer(colors[0]), layer(colors[1]), {rgb(channel.value)}}};
   }
 
   // The three uniforms of a map: u_<name>MapEnable, u_<name>Map and u_<name>Transform.
@@ -282,8 +372,7 @@ class Writer {
     setMap("cutout", mSurface.cutout);
     writeEmission();
     if (const Channel& bump = mSurface.bump; bump.map) {
-      setMap("normal0", *bump.map,
-             textureOf(slopesOf(bake(mDevice, bump), *bump.map), textureSettings(bump)));
+      setMap("normal0", *bump.map, slopes(bump));
       set("u_normal0Amount", mSurface.bumpAmount * kBumpScale);
     }
     if (mAsset.kind() == "Generic") writeNodes();

@@ -203,6 +203,11 @@ TEST_F(Translator, AMapThatAShaderLacksCountsByItsMean) {
   const Asset metal = make(u"Metal");
   connect(metal, u"material_Roughness", u"Checker");
   EXPECT_NEAR(traced(metal).uniform<float>("u_glossyValueU"), lobeWidth(0.5f), 0.01);
+  const Asset mirror = make(u"Mirror"), tiles = connect(mirror, u"material_Color", u"Tile");
+  set(tiles, u"map_GapShare", 0);
+  const Asset broad = connect(tiles, u"map_Color1", u"Gradient");
+  set(broad, u"map_Width", 1e5);
+  EXPECT_NEAR(traced(mirror).uniform<zbq::Vec3f>("u_tintColor").x, 0.5, 0.01);
 }
 
 // Heights count by the mean size of a repeat.

@@ -69,6 +69,15 @@ Conversion ofWhole(const Conversion& convert) {
   };
 }
 
+zbq::Vec3f meanOf(const krPicture::Picture& picture) {
+  const std::vector<float>& texels = picture.floats;
+  vec3<double> sum;
+  for (std::size_t i = 0; i < texels.size(); i += 4)
+    sum = sum + vec3<double>{texels[i], texels[i + 1], texels[i + 2]};
+  sum = sum * (4.0 / texels.size());
+  return {float(sum.x), float(sum.y), float(sum.z)};
+}
+
 TextureRef textureOf(krPicture::Picture picture, const zbq::TextureSettings& settings) {
   return TextureRef(std::make_shared<zbq::Texture>(shared(std::move(picture)), settings));
 }
@@ -279,14 +288,15 @@ class Writer {
     mMaterial.setUniform(name.c_str(), value);
   }
   // For what a shader takes no map.
-  zbq::Vec3f mean(const Channel& channel) const {
+  zbq::Vec3f mean(const Channel& channel, int depth = 0) const {
     if (!channel.map) return rgb(channel.value);
-    const std::vector<float> texels = bake(mDevice, channel).floats;
-    vec3<double> sum;
-    for (std::size_t i = 0; i < texels.size(); i += 4)
-      sum = sum + vec3<double>{texels[i], texels[i + 1], texels[i + 2]};
-    sum = sum * (4.0 / texels.size());
-    return {float(sum.x), float(sum.y), float(sum.z)};
+    const AssetValues& map = *channel.map;
+    if (depth == kDeepest || !isLayered(map)) return meanOf(bake(mDevice, channel));
+    const zbq::Vec3f shares = meanOf(bake(mDevice, channel, true));
+    auto [first, second] = colorsOf(map, channel.isLight);
+    first.isShare = second.isShare = channel.isShare;
+    return shares.x * mean(first, depth + 1) + shares.y * mean(second, depth + 1) +
+           shares.z * rgb(channel.value);
   }
   float spread() const { return lobeWidth(mRoughness); }
   float highlightWidth() const { return std::max(spread(), kNarrowestHighlight); }

@@ -290,15 +290,18 @@ TEST_P(BothLooks, ABrightenedMaskTakesNoMoreThanAll) {
     return Color{1, 1, 1, 1};
   });
   for (const IString channel :
-       {u"material_Transparency", u"material_Reflectance", u"material_Cutout"}) {
-    const auto shootBy = [&](const char16_t* amount) {
-      return shoot(channel.asUTF8(),
-                   asset(u"Generic", {{channel + u"_source", u"UnifiedBitmap"},
-                                      {channel + u"_unifiedbitmap_Bitmap", white},
-                                      {channel + u"_unifiedbitmap_Amount", amount}}));
-    };
-    EXPECT_FALSE(differ(shootBy(u"2"), shootBy(u"1"))) << channel.asUTF8();
-  }
+       {u"material_Transparency", u"material_Reflectance", u"material_Cutout"})
+    for (const IString& map : {channel, channel + u"_map_Color1"}) {
+      const auto shootBy = [&](const char16_t* amount) {
+        return shoot(map.asUTF8(), asset(u"Generic", {{channel + u"_source", u"Tile"},
+                                                      {channel + u"_map_GapShare", u"0"},
+                                                      {channel + u"_map_ColorVariance", u"0"},
+                                                      {map + u"_source", u"UnifiedBitmap"},
+                                                      {map + u"_unifiedbitmap_Bitmap", white},
+                                                      {map + u"_unifiedbitmap_Amount", amount}}));
+      };
+      EXPECT_FALSE(differ(shootBy(u"2"), shootBy(u"1"))) << map.asUTF8();
+    }
 }
 
 TEST_F(Looks, APictureGlowsBrighterThanWhiteInItsColours) {

@@ -180,6 +180,35 @@ TEST_F(Translator, InAPatternAMapLiesAsItDoesAlone) {
   }
 }
 
+// Also at joints, and where a map ends that is laid once.
+TEST_F(Translator, AReliefClimbsAsHighAsItsColoursSay) {
+  const Asset stone = make(u"Stone");
+  const auto connectChecker = [&](const Asset& to, const char16_t* name, double size, float first,
+                                  float second) {
+    const Asset map = connect(to, name, u"Checker");
+    set(map, u"map_Width", size);
+    set(map, u"map_Height", 1000);
+    const auto setRed = [&](const char16_t* color, float red) {
+      map->findProperty(color)->valueAs<assets::IColorValue>()->set({red, 0, 0, 1}, 0);
+    };
+    setRed(u"map_Color1", first);
+    setRed(u"map_Color2", second);
+    return map;
+  };
+  const Asset outer = connectChecker(stone, u"material_Bump", 1000, 0.5f, 0.9f);
+  const Asset inner = connectChecker(outer, u"map_Color1", 200, 0.2f, 0.6f);
+  inner->findProperty(u"map_RepeatU")->valueAs<assets::IBooleanValue>()->set(false, 0);
+
+  const NamedMaterial& material = traced(stone);
+  constexpr float kStep = 0.01f, kSlopeOfOne = 0.003f * 100;  // a repeat of `outer` is 100 long
+  float height = 0.2f, u = 5;
+  for (const auto& [to, expected] : {std::pair(15, 0.6f), {30, 0.5f}, {75, 0.9f}}) {
+    for (; u < to; u += kStep)
+      height -= material.sample("u_normal0", {u, 2}).x / kSlopeOfOne * kStep;
+    EXPECT_NEAR(height, expected, 0.05) << to;
+  }
+}
+
 TEST_F(Translator, WoodBeginsAnewOnlyWhereItsPlanksDo) {
   const Asset stone = make(u"Stone"), planks = connect(stone, u"material_Color", u"Tile");
   connect(planks, u"map_Color1", u"Wood");
@@ -230,16 +259,18 @@ TEST_F(Translator, TheNormalLeansAwayFromRisingGround) {
 }
 
 TEST_F(Translator, TheCutThroughASolidBumpMapHasNoSeam) {
-  const Asset stone = make(u"Stone");
-  connect(stone, u"material_Bump", u"Noise");
-  const zbq::TextureHandle slopes = traced(stone).uniform<TextureRef>("u_normal0Map").handle();
-  const auto steepest = [&](float u) {
-    float most = 0;
-    for (float v = 0; v < 1; v += 0.01f)
-      most = std::max(most, std::abs(zbq::lookupTexture(slopes, zbq::Vec2f(u, v)).x));
-    return most;
-  };
-  EXPECT_LT(steepest(0), steepest(0.56f));
+  const Asset stone = make(u"Stone"), noise = connect(stone, u"material_Bump", u"Noise");
+  for (const bool isLayered : {false, true}) {
+    if (isLayered) set(connect(noise, u"map_Color1", u"Gradient"), u"map_Width", 1e5);
+    const zbq::TextureHandle slopes = traced(stone).uniform<TextureRef>("u_normal0Map").handle();
+    const auto steepest = [&](float u) {
+      float most = 0;
+      for (float v = 0; v < 1; v += 0.01f)
+        most = std::max(most, std::abs(zbq::lookupTexture(slopes, zbq::Vec2f(u, v)).x));
+      return most;
+    };
+    EXPECT_LT(steepest(0), steepest(0.56f)) << isLayered;
+  }
 }
 
 TEST_F(Translator, AGenericNoiseTakesItsOwnShader) {

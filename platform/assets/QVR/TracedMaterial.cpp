@@ -83,45 +83,52 @@ TextureRef textureOf(krPicture::Picture picture, const zbq::TextureSettings& set
 }
 
 // What a fall from 1 to 0 within a repeat, along its sides, is along u and v. Heights count in
-// repeats of the outermost map.
+// repeats of the outermost map, for which the mean of its sides counts.
 struct Slopes {
   Slopes(const AssetValues& map, const AssetValues& outermost) {
-    const auto repeats = [](const Placement& p) {
-      return std::hypot(p.u.x, p.u.y) + std::hypot(p.v.x, p.v.y);
-    };
-    const Placement placement = placementOf(map);
-    const float step = kSlopeStep * repeats(placement) / repeats(placementOf(outermost));
-    perAlong = zbq::transformSlope({step, 0}, matrix3(placement));
-    perUp = zbq::transformSlope({0, step}, matrix3(placement));
+    const Placement own = placementOf(map), outer = placementOf(outermost);
+    const float repeat = 2 / (std::hypot(outer.u.x, outer.u.y) + std::hypot(outer.v.x, outer.v.y));
+    perAlong = kSlopeStep * repeat * zbq::Vec2f(own.u.x, own.u.y);
+    perUp = kSlopeStep * repeat * zbq::Vec2f(own.v.x, own.v.y);
   }
   zbq::Vec2f operator()(float along, float up) const { return along * perAlong + up * perUp; }
 
   zbq::Vec2f perAlong, perUp;
 };
 
-// The fall of the height along u and v as red and green, and the height itself as blue. The cut
-// through a solid map doesn't meet itself at its edges, and the step there is no slope.
-krPicture::Picture slopesOf(const krPicture::Picture& heights, const AssetValues& map,
+// The fall of the height along u and v as red and green, and the height itself as blue. Where a map
+// that is laid once ends, its last pixel has the whole step to what lies beyond. The cut through a
+// solid map doesn't meet itself at its edges, and the step there is no slope.
+krPicture::Picture slopesOf(const krPicture::Picture& heights, const Channel& channel,
                             const AssetValues& outermost) {
-  const int width = heights.width, height = heights.height;
-  const bool wraps = isFlat(map);
-  const auto at = [&](int x, int row) {
-    const auto inside = [&](int i, int count) {
-      return wraps ? (i + count) % count : std::clamp(i, 0, count - 1);
+  const AssetValues& map = *channel.map;
+  const float beyond = channel.value.x;
+  const bool meetsItself = isFlat(map);
+  // At pixel i of a line.
+  const auto fall = [&](int i, int count, bool ends, const auto& heightAt) {
+    const auto pastEdge = [&](int opposite) {
+      return ends ? 2 * beyond - heightAt(i) : heightAt(meetsItself ? opposite : i);
     };
-    return heights.floats[4 * (std::size_t(inside(row, height)) * width + inside(x, width))];
+    const float before = i > 0 ? heightAt(i - 1) : pastEdge(count - 1);
+    const float after = i < count - 1 ? heightAt(i + 1) : pastEdge(0);
+    return (before - after) / 2 * count;
   };
+  const bool endsU = !map.flag(u"map_RepeatU", true), endsV = !map.flag(u"map_RepeatV", true);
   const Slopes slopes(map, outermost);
+  const int width = heights.width, height = heights.height;
   krPicture::Picture picture = heights;
   float* pixel = picture.floats.data();
   for (int row = 0; row < height; ++row)
     for (int x = 0; x < width; ++x, pixel += 4) {
-      const float along = (at(x - 1, row) - at(x + 1, row)) / 2 * width;
-      const float up = (at(x, row + 1) - at(x, row - 1)) / 2 * height;  // v grows upward
-      const zbq::Vec2f slope = slopes(along, up);
+      const auto at = [&](int x, int row) {
+        return heights.floats[4 * (std::size_t(row) * width + x)];
+      };
+      const float along = fall(x, width, endsU, [&](int i) { return at(i, row); });
+      const float down = fall(row, height, endsV, [&](int i) { return at(x, i); });
+      const zbq::Vec2f slope = slopes(along, -down);  // v grows upward
+      pixel[2] = pixel[0];
       pixel[0] = slope.x;
       pixel[1] = slope.y;
-      pixel[2] = at(x, row);
     }
   return picture;
 }
@@ -226,25 +233,31 @@ class LayeredSlopes final : public LayeredTexture {
 
   using LayeredTexture::lookup;
   void lookup(zbq::Vec4f& out, const zbq::Vec2f& at) const override {
-    const zbq::Vec3f layers[] = {colorOf(0, at), colorOf(1, at), colorOf(2, at)};
-    const zbq::Vec3f heights{layers[0].z, layers[1].z, layers[2].z}, shares = sharesAt(at);
-    const zbq::Vec2f inside = m_wraps ? at : zbq::Vec2f(offSeam(at.x), offSeam(at.y));
+    const zbq::Vec2f here = m_wraps ? at : zbq::Vec2f(offSeam(at.x), offSeam(at.y));
     const auto fall = [&](const zbq::Vec2f& step) {
-      return zbq::dot(sharesAt(inside - step) - sharesAt(inside + step), heights) / (2 * kStep);
+      return (sharesAt(here - step) - sharesAt(here + step)) / (2 * kPixel);
     };
-    const zbq::Vec2f steps = m_slopes(fall({kStep, 0}), fall({0, kStep}));
-    out = {shares.x * layers[0] + shares.y * layers[1] + shares.z * layers[2] +
-               zbq::Vec3f(steps.x, steps.y, 0),
-           1};
+    const zbq::Vec3f shares = sharesAt(here), along = fall({kPixel, 0}), up = fall({0, kPixel});
+    zbq::Vec3f sum;
+    const auto add = [&](int i, float share, float fallAlong, float fallUp) {
+      if (share == 0 && fallAlong == 0 && fallUp == 0) return;
+      const zbq::Vec3f layer = colorOf(i, at);
+      const zbq::Vec2f step = layer.z * m_slopes(fallAlong, fallUp);
+      sum += share * layer + zbq::Vec3f(step.x, step.y, 0);
+    };
+    add(0, shares.x, along.x, up.x);
+    add(1, shares.y, along.y, up.y);
+    add(2, shares.z, along.z, up.z);
+    out = {sum, 1};
   }
 
  private:
-  static constexpr float kStep = 0.002f;  // in repeats of the pattern: about one of its pixels
+  static constexpr float kPixel = 0.002f;  // about that of a pattern, in its repeats
 
-  // So far inside a repeat that no step, nor the pixels that it reads, leads out of it.
+  // So far inside a repeat that neither the pixels beside it nor those around them lie beyond.
   static float offSeam(float place) {
     const float begin = std::floor(place);
-    return begin + std::clamp(place - begin, 1.5f * kStep, 1 - 1.5f * kStep);
+    return begin + std::clamp(place - begin, 1.5f * kPixel, 1 - 1.5f * kPixel);
   }
 
   const Slopes m_slopes;
@@ -330,7 +343,8 @@ class Writer {
     }
     zbq::TextureSettings settings = textureSettings(height);
     settings.border[0] = settings.border[1] = 0;
-    return textureOf(slopesOf(bake(mDevice, height), map, outermost), settings);
+    settings.border[2] = height.value.x;
+    return textureOf(slopesOf(bake(mDevice, height), height, outermost), settings);
   }
 
   // `mapOf` gives the texture of a layer that has a map.

@@ -181,19 +181,25 @@ TEST_F(Effects, MirroredGlassLooksLikeItsTwin) {
   }
 }
 
-// The yolk of a blue egg is red, and lies nearer to one end. Half of the light passes each wall.
+// The yolk of a blue egg is red, and lies nearer to one end or touches the shell there. Half of the
+// light passes each wall.
 TEST_F(Effects, WhatLiesInGlassIsSeenThroughItsNearSideOnly) {
   root->removeChild(object);
-  for (const auto& [color, radius, height] :
-       {std::tuple(u"0 0 1", 80, 0), std::tuple(u"1 0 0", 25, 30)}) {
-    const auto wall = ball({0, 0, double(height)}, radius);
+  const auto insertBall = [&](double height, double radius, const char16_t* color) {
+    const auto wall = ball({0, 0, height}, radius);
     wall->setMaterial(
         material(u"Unlit", {{u"diffuseColor", color}, {u"transparencyColor", u"0.5 0.5 0.5"}}));
     root->insertChild(wall);
-  }
-  for (const float eye : {300, -300}) {
-    lookFrom({0, 0, eye}, {0, 0, 0}, {0, 1, 0});
-    expectRgb(draw(9, {1, 1, 1, 1})[40], {0.4375f, 0.0625f, 0.625f});
+    return wall;
+  };
+  insertBall(0, 80, u"0 0 1");
+  for (const float height : {30, 55}) {
+    const auto yolk = insertBall(height, 25, u"1 0 0");
+    for (const float eye : {300, -300}) {
+      lookFrom({eye, 0, eye}, {0, 0, height}, {0, 1, 0});
+      expectRgb(draw(9, {1, 1, 1, 1})[40], {0.4375f, 0.0625f, 0.625f});
+    }
+    root->removeChild(yolk);
   }
 }
 

@@ -125,10 +125,18 @@ float sizeOf(const SBox3& box) {
   return size;
 }
 
+// Things often stand on the same ground as their cover. So they may touch a side of its box, as
+// exactly as turned and moved parts do, but not lie in it, as labels may.
 bool holds(const SBox3& outer, const SBox3& inner) {
-  for (int i = 0; i < 3; ++i)
-    if (!(outer.mMin[i] < inner.mMin[i] && inner.mMax[i] < outer.mMax[i])) return false;
-  return !inner.IsEmpty();
+  constexpr double kExactness = 1e-5;
+  const double outerSize = sizeOf(outer), slack = kExactness * outerSize;
+  for (int i = 0; i < 3; ++i) {
+    if (inner.mMin[i] < outer.mMin[i] - slack || outer.mMax[i] + slack < inner.mMax[i])
+      return false;
+    if (inner.mMax[i] < outer.mMin[i] + slack || outer.mMax[i] - slack < inner.mMin[i])
+      return false;
+  }
+  return !inner.IsEmpty() && sizeOf(inner) < outerSize;
 }
 
 // An entry's mesh, for rays in the world.

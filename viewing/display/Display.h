@@ -126,7 +126,7 @@ class Display : public krScene::NodeDirtyListener {
   krLinear::Point pointInPixelSpace(const krLinear::Point& point, int viewport) const;
   virtual void getPointOfInterest(krLinear::Point& point) const { point = m_pointOfInterest; }
   // What the user works on. The grid that marks selected parts gets its size from how far that is
-  // from the eye at this call, so it comes after the camera is placed; until then it has the wrong size.
+  // from the eye at this call, so it comes after the camera is placed; else the size is wrong.
   virtual void setPointOfInterest(const krLinear::Point& point) { m_pointOfInterest = point; }
   virtual bool performOrbitorActiveOperations() = 0;  // true: a change is pending
   virtual const Orbitor::CameraParameters& getOrbitorParameters() const = 0;

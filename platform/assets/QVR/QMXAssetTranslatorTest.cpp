@@ -237,6 +237,9 @@ TEST_F(Translator, AMapThatAShaderLacksCountsByItsMean) {
   const Asset broad = connect(tiles, u"map_Color1", u"Gradient");
   set(broad, u"map_Width", 1e5);
   EXPECT_NEAR(traced(mirror).uniform<zbq::Vec3f>("u_tintColor").x, 0.5, 0.01);
+  // Black where the outer one is black, and where it shows the inner one, that is black, too.
+  connect(connect(mirror, u"material_Color", u"Checker"), u"map_Color2", u"Checker");
+  EXPECT_NEAR(traced(mirror).uniform<zbq::Vec3f>("u_tintColor").x, 0.5, 0.01);
 }
 
 // Heights count by the mean size of a repeat.

@@ -171,11 +171,21 @@ bool mayBeBrighterThanWhite(const Channel& channel) {
          std::max({beyond.x, beyond.y, beyond.z}) > 1;
 }
 
+constexpr int kDeepest = 3;  // layers; the graph may be a maze, and what lies deeper is baked whole
+
 // Whether the colours of a pattern are maps that can go on under it. The cut through a solid one
 // begins anew somewhere, which is best hidden where the pattern does: planks have joints there.
 bool isLayered(const AssetValues& pattern) {
   const auto first = pattern.map(u"map_Color1"), second = pattern.map(u"map_Color2");
   return (first || second) && (!first || isFlat(*first)) && (!second || isFlat(*second));
+}
+
+// Whether neither the map nor any that feeds it is laid once.
+bool isEndless(const AssetValues& map, int depth = 0) {
+  if (!map.flag(u"map_RepeatU", true) || !map.flag(u"map_RepeatV", true)) return false;
+  const auto first = map.map(u"map_Color1"), second = map.map(u"map_Color2");
+  return depth == kDeepest ||
+         ((!first || isEndless(*first, depth + 1)) && (!second || isEndless(*second, depth + 1)));
 }
 
 // A pattern whose colours are maps: each keeps its own size and goes on under the pattern.
@@ -265,8 +275,6 @@ class LayeredSlopes final : public LayeredTexture {
 };
 
 class Writer {
-  static constexpr int kDeepest = 3;  // the graph may be a maze; what lies deeper is baked whole
-
  public:
   Writer(AVirtualDevice& device, const Surface& surface, AssetMaterial& material)
       : mDevice(device),
@@ -300,16 +308,20 @@ class Writer {
   void set(const std::string& name, const T& value) {
     mMaterial.setUniform(name.c_str(), value);
   }
-  // For what a shader takes no map.
-  zbq::Vec3f mean(const Channel& channel, int depth = 0) const {
+  // For what a shader takes no map. The layers of a pattern may be larger than its repeats, so they
+  // are looked up at places that lie evenly over many of those.
+  zbq::Vec3f mean(const Channel& channel) const {
     if (!channel.map) return rgb(channel.value);
-    const AssetValues& map = *channel.map;
-    if (depth == kDeepest || !isLayered(map)) return meanOf(bake(mDevice, channel));
-    const zbq::Vec3f shares = meanOf(bake(mDevice, channel, true));
-    auto [first, second] = colorsOf(map, channel.isLight);
-    first.isShare = second.isShare = channel.isShare;
-    return shares.x * mean(first, depth + 1) + shares.y * mean(second, depth + 1) +
-           shares.z * rgb(channel.value);
+    if (!isLayered(*channel.map) || !isEndless(*channel.map)) return meanOf(bake(mDevice, channel));
+    constexpr int kPlaces = 1 << 14;
+    constexpr double kAlong = 2.7548776662, kUp = 2.5698402910;  // their fractions fill a square
+    const TextureRef layers = texture(channel);
+    zbq::Vec3f sum;
+    for (int i = 0; i < kPlaces; ++i) {
+      const zbq::Vec2f at(float(i * kAlong), float(i * kUp));
+      sum += zbq::lookupTexture(layers.handle(), at).rgb();
+    }
+    return sum / kPlaces;
   }
   float spread() const { return lobeWidth(mRoughness); }
   float highlightWidth() const { return std::max(spread(), kNarrowestHighlight); }

@@ -203,6 +203,32 @@ TEST_F(Effects, WhatLiesInGlassIsSeenThroughItsNearSideOnly) {
   }
 }
 
+// A red drink touches the wall of its blue glass. From within a glass no wall lies before things.
+TEST_F(Effects, ThingsInAGlassAreSeenInItFromAllSides) {
+  root->removeChild(object);
+  const auto insertTube = [&](double y, double radius, double height, const char16_t* color) {
+    const auto wall = sheet(32, 1, [=](double u, double v) {
+      const double around = 2 * std::numbers::pi * u;
+      const Vector normal(std::cos(around), std::sin(around), 0);
+      return std::pair(Point(0, y, v * height) + normal * radius, normal);
+    });
+    wall->setMaterial(
+        material(u"Unlit", {{u"diffuseColor", color}, {u"transparencyColor", u"0.5 0.5 0.5"}}));
+    root->insertChild(wall);
+    return wall;
+  };
+  insertTube(0, 40, 60, u"0 0 1");
+  const auto drink = insertTube(0, 40, 40, u"1 0 0");
+  for (float angle = 0; angle < 6; angle += 0.2f) {
+    lookFrom({300 * std::cos(angle), 300 * std::sin(angle), 30}, {0, 0, 20}, {0, 0, 1});
+    expectRgb(draw(9, {1, 1, 1, 1})[40], {0.4375f, 0.0625f, 0.625f});
+  }
+  root->removeChild(drink);
+  insertTube(-12, 3, 8, u"1 0 0");
+  lookFrom({0, -36, 10}, {0, -12, 7}, {0, 0, 1});
+  expectRgb(draw(9, {1, 1, 1, 1})[40], {0.875f, 0.125f, 0.25f});
+}
+
 // The middle of a bent label's box lies in the glass.
 TEST_F(Effects, ALabelIsSeenOnTheGlassNotInIt) {
   root->removeChild(object);

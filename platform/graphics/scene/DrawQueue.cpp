@@ -168,18 +168,29 @@ int placeWithin(const Target& outer, float size, const TraversalStateList::Entry
   // card has a side of both its triangles in its middle.
   constexpr vec3<double> kAside{0.013, 0.007, 0.011};
   const vec3<double> center = inner.box.Center() + kAside * double(sizeOf(inner.box));
-  const vec3<double> sight = normalize(center * eye.w - vec3<double>{eye.x, eye.y, eye.z});
-  const vec3<double> ray = (sight + kAside) * (2. * size);
-  const MetRange wall = outer.Meet(center - ray, center + ray);
+  const vec3<double> fromEye = center * eye.w - vec3<double>{eye.x, eye.y, eye.z};
+  const vec3<double> ray = (normalize(fromEye) + kAside) * (2. * size);
+  // Places on the line are counted from the center, as shares of the ray.
+  const auto meet = [&](const Target& target, double from) {
+    const MetRange met = target.Meet(center + ray * from, center + ray);
+    return MetRange{from + met.first * (1 - from), from + met.last * (1 - from)};
+  };
+  MetRange wall = meet(outer, -1);
   if (wall.IsEmpty()) return -1;
+  // Walls behind the eye hide nothing. In a parallel view it is infinitely far away.
+  const double eyePlace = -length(fromEye) / std::abs(eye.w) / (2. * size);
+  if (wall.first < eyePlace) wall = meet(outer, eyePlace);
+  if (wall.IsEmpty()) return 2;
   // Few others are so near to the wall that their own sides must be found.
-  const double reach = sizeOf(inner.box) / (7. * size);
-  if (wall.first < 0.5 - reach && wall.last > 0.5 + reach) return 1;
-  const MetRange own = Target(inner, testsLeft).Meet(center - ray, center + ray);
-  const bool isAround = own.first < wall.first && wall.last < own.last;
+  const double reach = sizeOf(inner.box) / (3.5 * size);
+  if (wall.first < -reach && wall.last > reach) return 1;
+  const MetRange own = meet(Target(inner, testsLeft), -1);
+  // Water and labels may share the faces of their glass, which rounding must not tell apart.
+  constexpr double kSame = 2e-7;
+  const bool isAround = own.first < wall.first - kSame && wall.last + kSame < own.last;
   if (own.IsEmpty() || isAround) return -1;
   const double place = (own.first + own.last) / 2;
-  return wall.last < place ? 0 : wall.first < place ? 1 : 2;
+  return place < wall.first + kSame ? 2 : place > wall.last - kSame ? 0 : 1;
 }
 
 // The far side of an item, or its near one.

@@ -240,6 +240,10 @@ TEST_F(Translator, AMapThatAShaderLacksCountsByItsMean) {
   // Black where the outer one is black, and where it shows the inner one, that is black, too.
   connect(connect(mirror, u"material_Color", u"Checker"), u"map_Color2", u"Checker");
   EXPECT_NEAR(traced(mirror).uniform<zbq::Vec3f>("u_tintColor").x, 0.5, 0.01);
+  // Joints count by their share, also where they are much finer than the outer map.
+  const Asset broadest = connect(mirror, u"material_Color", u"Checker");
+  set(connect(broadest, u"map_Color2", u"Tile"), u"map_Width", 1);
+  EXPECT_NEAR(traced(mirror).uniform<zbq::Vec3f>("u_tintColor").x, 0.316, 0.01);
 }
 
 // Heights count by the mean size of a repeat.

@@ -6,6 +6,7 @@
 #include <array>
 #include <cmath>
 #include <functional>
+#include <random>
 #include <unordered_map>
 
 #include "QVR/MapGraph.h"
@@ -173,19 +174,38 @@ bool mayBeBrighterThanWhite(const Channel& channel) {
 
 constexpr int kDeepest = 3;  // layers; the graph may be a maze, and what lies deeper is baked whole
 
-// Whether the colours of a pattern are maps that can go on under it. The cut through a solid one
-// begins anew somewhere, which is best hidden where the pattern does: planks have joints there.
-bool isLayered(const AssetValues& pattern) {
-  const auto first = pattern.map(u"map_Color1"), second = pattern.map(u"map_Color2");
-  return (first || second) && (!first || isFlat(*first)) && (!second || isFlat(*second));
+bool holdsSolid(const AssetValues& map, int depth = 0) {
+  if (!isFlat(map)) return true;
+  const auto first = map.map(u"map_Color1"), second = map.map(u"map_Color2");
+  return depth < kDeepest &&
+         ((first && holdsSolid(*first, depth + 1)) || (second && holdsSolid(*second, depth + 1)));
 }
 
-// Whether neither the map nor any that feeds it is laid once.
-bool isEndless(const AssetValues& map, int depth = 0) {
-  if (!map.flag(u"map_RepeatU", true) || !map.flag(u"map_RepeatV", true)) return false;
-  const auto first = map.map(u"map_Color1"), second = map.map(u"map_Color2");
-  return depth == kDeepest ||
-         ((!first || isEndless(*first, depth + 1)) && (!second || isEndless(*second, depth + 1)));
+// Whether the colours of a pattern are maps that can go on under it. The cut through a solid one
+// begins anew somewhere, which is best hidden where the pattern does: planks have joints there. The
+// same holds for a flat map that a solid one feeds, unless it is larger than the pattern.
+bool isLayered(const AssetValues& pattern) {
+  const auto repeatsPerArea = [](const AssetValues& map) {
+    const auto [u, v] = placementOf(map);
+    return std::abs(u.x * v.y - u.y * v.x);
+  };
+  const auto goesOn = [&](const std::optional<AssetValues>& map) {
+    return !map || !holdsSolid(*map) ||
+           (isFlat(*map) && repeatsPerArea(*map) <= repeatsPerArea(pattern));
+  };
+  const auto first = pattern.map(u"map_Color1"), second = pattern.map(u"map_Color2");
+  return (first || second) && goesOn(first) && goesOn(second);
+}
+
+// In texture coordinates, of the map and those that feed it; infinite where one is laid once.
+float longestRepeat(const AssetValues& map, int depth = 0) {
+  if (!map.flag(u"map_RepeatU", true) || !map.flag(u"map_RepeatV", true)) return INFINITY;
+  const auto [u, v] = placementOf(map);
+  float longest = 1 / std::min(std::hypot(u.x, u.y), std::hypot(v.x, v.y));
+  for (const char16_t* name : {u"map_Color1", u"map_Color2"})
+    if (const auto layer = depth < kDeepest ? map.map(name) : std::nullopt)
+      longest = std::max(longest, longestRepeat(*layer, depth + 1));
+  return longest;
 }
 
 // A pattern whose colours are maps: each keeps its own size and goes on under the pattern.
@@ -309,33 +329,40 @@ class Writer {
     mMaterial.setUniform(name.c_str(), value);
   }
   // For what a shader takes no map. The layers of a pattern may be larger than its repeats, so they
-  // are looked up at places that lie evenly over many of those.
+  // are looked up at random places in a square that holds many repeats of each. In a much larger
+  // one the places would be too coarse for small layers, as floats.
   zbq::Vec3f mean(const Channel& channel) const {
     if (!channel.map) return rgb(channel.value);
-    if (!isLayered(*channel.map) || !isEndless(*channel.map)) return meanOf(bake(mDevice, channel));
-    constexpr int kPlaces = 1 << 14;
-    constexpr double kAlong = 2.7548776662, kUp = 2.5698402910;  // their fractions fill a square
-    const TextureRef layers = texture(channel);
+    const float longest = longestRepeat(*channel.map);
+    if (!isLayered(*channel.map) || std::isinf(longest)) return meanOf(bake(mDevice, channel));
+    constexpr int kPlaces = 1 << 14, kRepeats = 25;  // to either side
+    const TextureRef layers = texture(channel, nullptr, false);
+    const zbq::Mat3f placement = matrix3(placementOf(*channel.map));
+    std::mt19937 random;
+    std::uniform_real_distribution<float> along(-kRepeats * longest, kRepeats * longest);
     zbq::Vec3f sum;
     for (int i = 0; i < kPlaces; ++i) {
-      const zbq::Vec2f at(float(i * kAlong), float(i * kUp));
-      sum += zbq::lookupTexture(layers.handle(), at).rgb();
+      const float u = along(random), v = along(random);
+      sum += zbq::lookupTexture(layers.handle(), zbq::transformTexture({u, v}, placement)).rgb();
     }
     return sum / kPlaces;
   }
   float spread() const { return lobeWidth(mRoughness); }
   float highlightWidth() const { return std::max(spread(), kNarrowestHighlight); }
 
+  // A large picture takes long to open; baked, it is smaller.
   TextureRef texture(const Channel& channel, const Conversion& convert = nullptr,
-                     int depth = 0) const {
+                     bool mayOpen = true, int depth = 0) const {
     const AssetValues& map = *channel.map;
     if (depth < kDeepest && isLayered(map)) {
-      const auto layer = [&](const Channel& color) { return texture(color, nullptr, depth + 1); };
+      const auto layer = [&](const Channel& color) {
+        return texture(color, nullptr, mayOpen, depth + 1);
+      };
       return TextureRef(std::make_shared<LayeredTexture>(
           patternOf(channel, layer), channel.isShare ? ofWhole(convert) : convert));
     }
     zbq::TextureSettings settings = textureSettings(channel, convert);
-    if (!convert && isPlainPicture(map)) {
+    if (mayOpen && !convert && isPlainPicture(map)) {
       settings.linearize = channel.isLight && map.settings().linearize;
       if (auto file = zbq::Texture::open(settings)) return TextureRef(std::move(file));
     }

@@ -181,91 +181,102 @@ TEST_F(Effects, MirroredGlassLooksLikeItsTwin) {
   }
 }
 
-// The yolk of a blue egg is red, and lies nearer to one end or touches the shell there. Half of the
-// light passes each wall.
-TEST_F(Effects, WhatLiesInGlassIsSeenThroughItsNearSideOnly) {
-  root->removeChild(object);
-  const auto insertBall = [&](double height, double radius, const char16_t* color) {
-    const auto wall = ball({0, 0, height}, radius);
+// Unlit things, each of whose walls half of the light passes.
+class ClearThings : public Effects {
+ protected:
+  ClearThings() { root->removeChild(object); }
+
+  void insert(const kr::Reference<krScene::MeshGeometry>& wall, const char16_t* color) {
     wall->setMaterial(
         material(u"Unlit", {{u"diffuseColor", color}, {u"transparencyColor", u"0.5 0.5 0.5"}}));
     root->insertChild(wall);
+  }
+  // Its outline, as radius and height, is turned about a line through y.
+  kr::Reference<krScene::MeshGeometry> insertVessel(
+      double y, const std::vector<std::pair<double, double>>& outline, const char16_t* color) {
+    const int rows = int(outline.size()) - 1;
+    const auto wall = sheet(32, rows, [&](double u, double v) {
+      const auto [radius, height] = outline[std::lround(v * rows)];
+      const double around = 2 * std::numbers::pi * u;
+      const Vector normal(std::cos(around), std::sin(around), 0);
+      return std::pair(Point(0, y, height) + normal * radius, normal);
+    });
+    insert(wall, color);
     return wall;
-  };
-  insertBall(0, 80, u"0 0 1");
+  }
+  Color middle() { return draw(9, {1, 1, 1, 1})[40]; }
+};
+
+// The yolk of a blue egg is red, and lies nearer to one end or touches the shell there.
+TEST_F(ClearThings, WhatLiesInGlassIsSeenThroughItsNearSideOnly) {
+  insert(ball({0, 0, 0}, 80), u"0 0 1");
   for (const float height : {30, 55}) {
-    const auto yolk = insertBall(height, 25, u"1 0 0");
+    const auto yolk = ball({0, 0, height}, 25);
+    insert(yolk, u"1 0 0");
     for (const float eye : {300, -300}) {
       lookFrom({eye, 0, eye}, {0, 0, height}, {0, 1, 0});
-      expectRgb(draw(9, {1, 1, 1, 1})[40], {0.4375f, 0.0625f, 0.625f});
+      expectRgb(middle(), {0.4375f, 0.0625f, 0.625f});
     }
     root->removeChild(yolk);
   }
 }
 
-// A red drink touches the wall of its blue glass. From within a glass no wall lies before things.
-TEST_F(Effects, ThingsInAGlassAreSeenInItFromAllSides) {
-  root->removeChild(object);
-  const auto insertTube = [&](double y, double radius, double height, const char16_t* color) {
-    const auto wall = sheet(32, 1, [=](double u, double v) {
-      const double around = 2 * std::numbers::pi * u;
-      const Vector normal(std::cos(around), std::sin(around), 0);
-      return std::pair(Point(0, y, v * height) + normal * radius, normal);
-    });
-    wall->setMaterial(
-        material(u"Unlit", {{u"diffuseColor", color}, {u"transparencyColor", u"0.5 0.5 0.5"}}));
-    root->insertChild(wall);
-    return wall;
-  };
-  insertTube(0, 40, 60, u"0 0 1");
-  const auto drink = insertTube(0, 40, 40, u"1 0 0");
-  for (float angle = 0; angle < 6; angle += 0.2f) {
-    lookFrom({300 * std::cos(angle), 300 * std::sin(angle), 30}, {0, 0, 20}, {0, 0, 1});
-    expectRgb(draw(9, {1, 1, 1, 1})[40], {0.4375f, 0.0625f, 0.625f});
+// A red drink touches the wall of its blue glass, and is as good as one with it if that is full.
+// From within a glass no wall lies before things.
+TEST_F(ClearThings, AreSeenInTheirGlassFromAllSides) {
+  insertVessel(0, {{40, 0}, {40, 60}}, u"0 0 1");
+  for (const auto& [level, seen] : {std::pair(40, vec3<float>{0.4375f, 0.0625f, 0.625f}),
+                                    std::pair(60, vec3<float>{0.625f, 0.0625f, 0.4375f})}) {
+    const auto drink = insertVessel(0, {{40, 0}, {40, double(level)}}, u"1 0 0");
+    for (float angle = 0; angle < 6; angle += 0.2f) {
+      lookFrom({300 * std::cos(angle), 300 * std::sin(angle), 30}, {0, 0, 20}, {0, 0, 1});
+      expectRgb(middle(), seen);
+    }
+    root->removeChild(drink);
   }
-  root->removeChild(drink);
-  insertTube(-12, 3, 8, u"1 0 0");
+  insertVessel(-12, {{3, 0}, {3, 8}}, u"1 0 0");
   lookFrom({0, -36, 10}, {0, -12, 7}, {0, 0, 1});
-  expectRgb(draw(9, {1, 1, 1, 1})[40], {0.875f, 0.125f, 0.25f});
+  expectRgb(middle(), {0.875f, 0.125f, 0.25f});
+}
+
+// A look from above meets only the floors, which may come in either order.
+TEST_F(ClearThings, AVaseOnTheFloorOfItsCaseIsSeenInItFromAbove) {
+  insertVessel(0, {{0, 0}, {80, 0}, {80, 80}, {0, 80}}, u"0 0 1");
+  insertVessel(0, {{0, 0}, {30, 0}, {30, 40}}, u"1 0 0");
+  for (const float side : {40, 80, 120, 160}) {
+    SCOPED_TRACE(side);
+    lookFrom({side, 0, 300}, {30, 0, 25}, {0, 1, 0});
+    EXPECT_NEAR(middle().x, 0.406f, 0.04f);
+  }
 }
 
 // The middle of a bent label's box lies in the glass.
-TEST_F(Effects, ALabelIsSeenOnTheGlassNotInIt) {
-  root->removeChild(object);
-  const auto glass = ball({0, 0, 0}, 80);
+TEST_F(ClearThings, ALabelIsSeenOnTheGlassNotInIt) {
+  insert(ball({0, 0, 0}, 80), u"0 0 1");
   const auto label = sheet(8, 8, [](double u, double v) {
     const double around = std::numbers::pi / 4 + u - 0.5, up = v - 0.5;
     const Vector normal(std::cos(around) * std::cos(up), std::sin(around) * std::cos(up),
                         std::sin(up));
     return std::pair(Point(0, 0, 0) + normal * 81, normal);
   });
-  for (const auto& [node, color] : {std::pair(glass, u"0 0 1"), std::pair(label, u"1 0 0")}) {
-    node->setMaterial(
-        material(u"Unlit", {{u"diffuseColor", color}, {u"transparencyColor", u"0.5 0.5 0.5"}}));
-    root->insertChild(node);
-  }
+  insert(label, u"1 0 0");
   for (const auto& [eye, seen] : {std::pair(200.f, vec3<float>{0.625f, 0.125f, 0.5f}),
                                   std::pair(-200.f, vec3<float>{0.25f, 0.125f, 0.875f})}) {
     lookFrom({eye, eye, 0}, {0, 0, 0}, {0, 0, 1});
-    expectRgb(draw(9, {1, 1, 1, 1})[40], seen);
+    expectRgb(middle(), seen);
   }
 }
 
 // The line of sight through its middle runs along the side that its two triangles share.
-TEST_F(Effects, ACardInGlassStaysBehindTheNearSideWhileTheViewTurns) {
-  const auto glass = ball({0, 0, 0}, 60);
+TEST_F(ClearThings, ACardInGlassStaysBehindTheNearSideWhileTheViewTurns) {
+  insert(ball({0, 0, 0}, 60), u"0 0 1");
   const auto card = square(20);
   card->setMatrix(krLinear::AffineMatrix().translate(0, 0, 54));
-  root->removeChild(object);
-  for (const auto& [node, color] : {std::pair(glass, u"0 0 1"), std::pair(card, u"1 0 0")}) {
-    node->setMaterial(
-        material(u"Unlit", {{u"diffuseColor", color}, {u"transparencyColor", u"0.5 0.5 0.5"}}));
-    root->insertChild(node);
-  }
+  insert(card, u"1 0 0");
   for (int i = -10; i <= 10; ++i) {
     SCOPED_TRACE(i);
     lookFrom({i * 12.f, i * -7.f, 300}, {0, 0, 54}, {0, 1, 0});
-    expectRgb(draw(9, {1, 1, 1, 1})[40], {0.375f, 0.125f, 0.75f});
+    expectRgb(middle(), {0.375f, 0.125f, 0.75f});
   }
 }
 

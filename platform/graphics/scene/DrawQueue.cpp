@@ -129,14 +129,14 @@ float sizeOf(const SBox3& box) {
 // exactly as turned and moved parts do, but not lie in it, as labels may.
 bool holds(const SBox3& outer, const SBox3& inner) {
   constexpr double kExactness = 1e-5;
-  const double outerSize = sizeOf(outer), slack = kExactness * outerSize;
+  const double slack = kExactness * sizeOf(outer);
   for (int i = 0; i < 3; ++i) {
     if (inner.mMin[i] < outer.mMin[i] - slack || outer.mMax[i] + slack < inner.mMax[i])
       return false;
     if (inner.mMax[i] < outer.mMin[i] + slack || outer.mMax[i] - slack < inner.mMin[i])
       return false;
   }
-  return !inner.IsEmpty() && sizeOf(inner) < outerSize;
+  return !inner.IsEmpty();
 }
 
 // An entry's mesh, for rays in the world.
@@ -173,24 +173,27 @@ int placeWithin(const Target& outer, float size, const TraversalStateList::Entry
   // Places on the line are counted from the center, as shares of the ray.
   const auto meet = [&](const Target& target, double from) {
     const MetRange met = target.Meet(center + ray * from, center + ray);
-    return MetRange{from + met.first * (1 - from), from + met.last * (1 - from)};
+    return MetRange{from + met.first * (1 - from), from + met.last * (1 - from), met.isLastBack};
   };
-  MetRange wall = meet(outer, -1);
-  if (wall.IsEmpty()) return -1;
   // Walls behind the eye hide nothing. In a parallel view it is infinitely far away.
   const double eyePlace = -length(fromEye) / std::abs(eye.w) / (2. * size);
-  if (wall.first < eyePlace) wall = meet(outer, eyePlace);
-  if (wall.IsEmpty()) return 2;
+  const MetRange wall = meet(outer, std::max(-1., eyePlace));
+  if (wall.IsEmpty()) return meet(outer, -1).IsEmpty() ? -1 : 2;
   // Few others are so near to the wall that their own sides must be found.
   const double reach = sizeOf(inner.box) / (3.5 * size);
   if (wall.first < -reach && wall.last > reach) return 1;
   const MetRange own = meet(Target(inner, testsLeft), -1);
-  // Water and labels may share the faces of their glass, which rounding must not tell apart.
+  // Water, labels and things on its floor may share faces of their glass, which rounding must not
+  // tell apart. They lie in it.
   constexpr double kSame = 2e-7;
   const bool isAround = own.first < wall.first - kSame && wall.last + kSame < own.last;
   if (own.IsEmpty() || isAround) return -1;
+  // In an open cover the line may meet only one wall, the far or the near one. What lies before a
+  // far one or behind a near one is between the two, as its neighbours are.
+  const bool isOne = wall.last < wall.first + kSame;
   const double place = (own.first + own.last) / 2;
-  return place < wall.first + kSame ? 2 : place > wall.last - kSame ? 0 : 1;
+  if (place > wall.last + kSame) return isOne && !wall.isLastBack ? 1 : 0;
+  return place < wall.first - kSame && !(isOne && wall.isLastBack) ? 2 : 1;
 }
 
 // The far side of an item, or its near one.
@@ -245,7 +248,9 @@ void TraversalStateList::FindWithin(const IRenderCamera& camera) {
     for (int i = int(nearest - mOrder.begin()); i-- > 0 && mOrder[i].first >= depth - size / 2;) {
       Entry& inner = mEntries[i];
       if (testsLeft <= 0) return;
-      if (inner.nesting.isWithin || !holds(outer.box, inner.box)) continue;
+      // The order decides between equal boxes, as of a glass that is full.
+      const bool isLess = std::pair(sizeOf(inner.box), i) < mLargest[k];
+      if (inner.nesting.isWithin || !isLess || !holds(outer.box, inner.box)) continue;
       const int place = placeWithin(target, size, inner, eye, testsLeft);
       if (place < 0) continue;
       inner.nesting.next = std::exchange(outer.nesting.within[place], i);

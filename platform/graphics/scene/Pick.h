@@ -19,6 +19,7 @@ vec4<double> eyeOf(const IRenderCamera& camera);
 // Where a ray first and last meets something: 0 at the ray's start, 1 at its end.
 struct MetRange {
   double first = 1, last = 0;
+  bool isLastBack = false;  // whether it last meets a back side
   bool IsEmpty() const { return first > last; }
 };
 // The ray is in the mesh's own space. It uses up tests, as a measure of the time.

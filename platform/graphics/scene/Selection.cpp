@@ -417,8 +417,11 @@ MetRange meet(const Point3& from, const Point3& ray, SimpleMesh& mesh, int& test
   MetRange met;
   const auto hit = [&](const Run& run) {
     testsLeft -= 4 * SimpleMesh::kRun;  // triangles take longer than boxes
-    hitRun(mesh, run.index, from, ray, [&](const Hit& hit, const Point3(&)[3]) {
-      met = {std::min(met.first, hit.along), std::max(met.last, hit.along)};
+    hitRun(mesh, run.index, from, ray, [&](const Hit& hit, const Point3(&p)[3]) {
+      met.first = std::min(met.first, hit.along);
+      if (hit.along < met.last) return;
+      met.last = hit.along;
+      met.isLastBack = dot(cross(p[1] - p[0], p[2] - p[0]), ray) > 0;
     });
   };
   std::ranges::sort(sRuns, {}, [](const Run& run) { return run.range.first; });

@@ -174,27 +174,11 @@ bool mayBeBrighterThanWhite(const Channel& channel) {
 
 constexpr int kDeepest = 3;  // layers; the graph may be a maze, and what lies deeper is baked whole
 
-bool holdsSolid(const AssetValues& map, int depth = 0) {
-  if (!isFlat(map)) return true;
-  const auto first = map.map(u"map_Color1"), second = map.map(u"map_Color2");
-  return depth < kDeepest &&
-         ((first && holdsSolid(*first, depth + 1)) || (second && holdsSolid(*second, depth + 1)));
-}
-
 // Whether the colours of a pattern are maps that can go on under it. The cut through a solid one
-// begins anew somewhere, which is best hidden where the pattern does: planks have joints there. The
-// same holds for a flat map that a solid one feeds, unless it is larger than the pattern.
+// begins anew somewhere, which is best hidden where the pattern does: planks have joints there.
 bool isLayered(const AssetValues& pattern) {
-  const auto repeatsPerArea = [](const AssetValues& map) {
-    const auto [u, v] = placementOf(map);
-    return std::abs(u.x * v.y - u.y * v.x);
-  };
-  const auto goesOn = [&](const std::optional<AssetValues>& map) {
-    return !map || !holdsSolid(*map) ||
-           (isFlat(*map) && repeatsPerArea(*map) <= repeatsPerArea(pattern));
-  };
   const auto first = pattern.map(u"map_Color1"), second = pattern.map(u"map_Color2");
-  return (first || second) && goesOn(first) && goesOn(second);
+  return (first || second) && (!first || isFlat(*first)) && (!second || isFlat(*second));
 }
 
 // In texture coordinates, of the map and those that feed it; infinite where one is laid once.

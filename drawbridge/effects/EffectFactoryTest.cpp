@@ -250,6 +250,27 @@ TEST_F(ClearThings, AVaseOnTheFloorOfItsCaseIsSeenInItFromAbove) {
   }
 }
 
+// The box of a tilted tray holds what stands on it.
+TEST_F(ClearThings, ACupOnATiltedTrayIsSeenOnItsTop) {
+  const krLinear::AffineMatrix tilt = krLinear::AffineMatrix().rotateX(0.5);
+  insertVessel(0, {{0, 0}, {80, 0}, {80, 10}, {0, 10}}, u"0 0 1")->setMatrix(tilt);
+  insertVessel(0, {{0, 10}, {20, 10}, {20, 15}}, u"1 0 0")->setMatrix(tilt);
+  for (const float side : {-60, -20, 20, 60}) {
+    SCOPED_TRACE(side);
+    lookFrom({side, 0, 300}, {0, -6, 11}, {0, 1, 0});
+    expectRgb(middle(), {0.625f, 0.125f, 0.5f});
+  }
+}
+
+// The far post is seen through the opening of the tube, and the near one partly before its wall.
+TEST_F(ClearThings, PostsKeepTheirOrderFromWithinAnOpenTube) {
+  insertVessel(0, {{40, 0}, {40, 60}}, u"0 0 1");
+  insertVessel(0, {{3, 0}, {3, 50}}, u"1 0 0");
+  insertVessel(20, {{3, 44}, {3, 58}}, u"0 1 0");
+  lookFrom({0, -36, 8}, {0, 0, 37}, {0, 0, 1});
+  expectRgb(middle(), {0.8125f, 0.25f, 0.0625f});
+}
+
 // The middle of a bent label's box lies in the glass.
 TEST_F(ClearThings, ALabelIsSeenOnTheGlassNotInIt) {
   insert(ball({0, 0, 0}, 80), u"0 0 1");

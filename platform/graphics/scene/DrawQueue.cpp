@@ -159,6 +159,18 @@ class Target {
   mat4<double> mToMesh;
 };
 
+// Rounding must not tell apart faces that are shared, as by water and its glass.
+constexpr double kSame = 2e-7;
+
+// Which of the three lists something at this place of a line of sight belongs to. In an open cover
+// the line may meet only one wall, the far or the near one. What lies before a far one or behind a
+// near one is between the two, as its neighbours are.
+int listAt(double place, const MetRange& wall) {
+  const bool isOne = wall.last < wall.first + kSame;
+  if (place > wall.last + kSame) return isOne && wall.lastSide < 0 ? 1 : 0;
+  return place < wall.first - kSame && !(isOne && wall.lastSide > 0) ? 2 : 1;
+}
+
 // Which of the three lists of an entry of this size another one belongs to, or -1. A line of sight
 // through the other's box tells. The other's place on it is the middle between its own sides: that
 // of a label on a bottle is on the label, while the middle of its box may be in the bottle.
@@ -173,27 +185,27 @@ int placeWithin(const Target& outer, float size, const TraversalStateList::Entry
   // Places on the line are counted from the center, as shares of the ray.
   const auto meet = [&](const Target& target, double from) {
     const MetRange met = target.Meet(center + ray * from, center + ray);
-    return MetRange{from + met.first * (1 - from), from + met.last * (1 - from), met.isLastBack};
+    return MetRange{from + met.first * (1 - from), from + met.last * (1 - from), met.lastSide};
   };
   // Walls behind the eye hide nothing. In a parallel view it is infinitely far away.
   const double eyePlace = -length(fromEye) / std::abs(eye.w) / (2. * size);
   const MetRange wall = meet(outer, std::max(-1., eyePlace));
-  if (wall.IsEmpty()) return meet(outer, -1).IsEmpty() ? -1 : 2;
+  if (wall.IsEmpty()) {
+    // What is seen from within through an opening goes with what has the far wall behind it.
+    const MetRange behind = meet(outer, -1);
+    return behind.IsEmpty() ? -1 : behind.lastSide < 0 ? 1 : 2;
+  }
   // Few others are so near to the wall that their own sides must be found.
   const double reach = sizeOf(inner.box) / (3.5 * size);
   if (wall.first < -reach && wall.last > reach) return 1;
   const MetRange own = meet(Target(inner, testsLeft), -1);
-  // Water, labels and things on its floor may share faces of their glass, which rounding must not
-  // tell apart. They lie in it.
-  constexpr double kSame = 2e-7;
   const bool isAround = own.first < wall.first - kSame && wall.last + kSame < own.last;
   if (own.IsEmpty() || isAround) return -1;
-  // In an open cover the line may meet only one wall, the far or the near one. What lies before a
-  // far one or behind a near one is between the two, as its neighbours are.
-  const bool isOne = wall.last < wall.first + kSame;
+  // A vase on the floor of its case may be met only where both have a face, as may a cup on the
+  // table that it stands on. Then the middle of its box tells, at 0.
   const double place = (own.first + own.last) / 2;
-  if (place > wall.last + kSame) return isOne && !wall.isLastBack ? 1 : 0;
-  return place < wall.first - kSame && !(isOne && wall.isLastBack) ? 2 : 1;
+  const bool isShared = std::abs(place - wall.first) < kSame || std::abs(place - wall.last) < kSame;
+  return listAt(isShared ? 0 : place, wall);
 }
 
 // The far side of an item, or its near one.

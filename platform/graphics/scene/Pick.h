@@ -19,7 +19,7 @@ vec4<double> eyeOf(const IRenderCamera& camera);
 // Where a ray first and last meets something: 0 at the ray's start, 1 at its end.
 struct MetRange {
   double first = 1, last = 0;
-  bool isLastBack = false;  // whether it last meets a back side
+  int lastSide = 0;  // of what it last meets: above 0 the back, below 0 the front, 0 both at once
   bool IsEmpty() const { return first > last; }
 };
 // The ray is in the mesh's own space. It uses up tests, as a measure of the time.

@@ -419,9 +419,11 @@ MetRange meet(const Point3& from, const Point3& ray, SimpleMesh& mesh, int& test
     testsLeft -= 4 * SimpleMesh::kRun;  // triangles take longer than boxes
     hitRun(mesh, run.index, from, ray, [&](const Hit& hit, const Point3(&p)[3]) {
       met.first = std::min(met.first, hit.along);
-      if (hit.along < met.last) return;
-      met.last = hit.along;
-      met.isLastBack = dot(cross(p[1] - p[0], p[2] - p[0]), ray) > 0;
+      constexpr double kSame = 1e-7;  // rounding may part the two triangles of a two-sided wall
+      if (hit.along < met.last - kSame) return;
+      if (hit.along > met.last + kSame) met.lastSide = 0;
+      met.last = std::max(met.last, hit.along);
+      met.lastSide += dot(cross(p[1] - p[0], p[2] - p[0]), ray) > 0 ? 1 : -1;
     });
   };
   std::ranges::sort(sRuns, {}, [](const Run& run) { return run.range.first; });

@@ -250,6 +250,14 @@ TEST_F(ClearThings, AVaseOnTheFloorOfItsCaseIsSeenInItFromAbove) {
   }
 }
 
+// The line of sight through its middle meets only the case.
+TEST_F(ClearThings, ARingIsSeenInItsCase) {
+  insertVessel(0, {{0, 0}, {40, 0}, {40, 60}, {0, 60}}, u"0 0 1");
+  insertVessel(0, {{30, 10}, {30, 20}}, u"1 0 0");
+  lookFrom({60, 0, 300}, {-30, 0, 15}, {0, 1, 0});
+  expectRgb(middle(), {0.375f, 0.125f, 0.75f});
+}
+
 // The box of a tilted tray holds what stands on it.
 TEST_F(ClearThings, ACupOnATiltedTrayIsSeenOnItsTop) {
   const krLinear::AffineMatrix tilt = krLinear::AffineMatrix().rotateX(0.5);

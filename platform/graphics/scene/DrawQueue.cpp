@@ -199,10 +199,12 @@ int placeWithin(const Target& outer, float size, const TraversalStateList::Entry
   const double reach = sizeOf(inner.box) / (3.5 * size);
   if (wall.first < -reach && wall.last > reach) return 1;
   const MetRange own = meet(Target(inner, testsLeft), -1);
+  // Through the hole of a ring the middle of its box tells, at 0.
+  if (own.IsEmpty()) return wall.first < 0 && 0 < wall.last ? 1 : -1;
   const bool isAround = own.first < wall.first - kSame && wall.last + kSame < own.last;
-  if (own.IsEmpty() || isAround) return -1;
+  if (isAround) return -1;
   // A vase on the floor of its case may be met only where both have a face, as may a cup on the
-  // table that it stands on. Then the middle of its box tells, at 0.
+  // table that it stands on. Then that middle tells, too.
   const double place = (own.first + own.last) / 2;
   const bool isShared = std::abs(place - wall.first) < kSame || std::abs(place - wall.last) < kSame;
   return listAt(isShared ? 0 : place, wall);

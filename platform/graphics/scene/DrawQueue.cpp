@@ -171,6 +171,12 @@ int listAt(double place, const MetRange& wall) {
   return place < wall.first - kSame && !(isOne && wall.lastSide > 0) ? 2 : 1;
 }
 
+// How far a box reaches from its middle along a ray, as a share of that.
+double reachOf(const SBox3& box, const vec3<double>& ray) {
+  const auto reach = [&](int i) { return (box.mMax[i] - box.mMin[i]) / (2 * std::abs(ray[i])); };
+  return std::min({reach(0), reach(1), reach(2)});
+}
+
 // Which of the three lists of an entry of this size another one belongs to, or -1. A line of sight
 // through the other's box tells. The other's place on it is the middle between its own sides: that
 // of a label on a bottle is on the label, while the middle of its box may be in the bottle.
@@ -195,16 +201,16 @@ int placeWithin(const Target& outer, float size, const TraversalStateList::Entry
     const MetRange behind = meet(outer, -1);
     return behind.IsEmpty() ? -1 : behind.lastSide < 0 ? 1 : 2;
   }
+  const auto isBetween = [&](double reach) { return wall.first < -reach && reach < wall.last; };
   // Few others are so near to the wall that their own sides must be found.
-  const double reach = sizeOf(inner.box) / (3.5 * size);
-  if (wall.first < -reach && wall.last > reach) return 1;
+  if (isBetween(sizeOf(inner.box) / (3.5 * size))) return 1;
   const MetRange own = meet(Target(inner, testsLeft), -1);
-  // Through the hole of a ring the middle of its box tells, at 0.
-  if (own.IsEmpty()) return wall.first < 0 && 0 < wall.last ? 1 : -1;
+  // Through the hole of a ring its box tells.
+  if (own.IsEmpty()) return isBetween(reachOf(inner.box, ray)) ? 1 : -1;
   const bool isAround = own.first < wall.first - kSame && wall.last + kSame < own.last;
   if (isAround) return -1;
   // A vase on the floor of its case may be met only where both have a face, as may a cup on the
-  // table that it stands on. Then that middle tells, too.
+  // table that it stands on. Then the middle of its box tells, at 0.
   const double place = (own.first + own.last) / 2;
   const bool isShared = std::abs(place - wall.first) < kSame || std::abs(place - wall.last) < kSame;
   return listAt(isShared ? 0 : place, wall);

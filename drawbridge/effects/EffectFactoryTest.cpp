@@ -250,6 +250,24 @@ TEST_F(ClearThings, AVaseOnTheFloorOfItsCaseIsSeenInItFromAbove) {
   }
 }
 
+// A look from above meets only the near wall of a fine case without a floor.
+TEST_F(ClearThings, AWallWithBothSidesLiesBeforeThingsWithBoth) {
+  const auto side = [](double corner) {
+    return std::clamp(2 - 2 * std::abs(corner - 1.5), -1., 1.);
+  };
+  insert(sheet(64, 2,
+               [&](double u, double v) {
+                 const Vector out(side(4 * u), side(4 * u - 1), 0);
+                 return std::pair(Point(0, 0, v == 0.5 ? 60 : 0) + out * 40, out);
+               }),
+         u"0 0 1");
+  insertVessel(0, {{10, 0}, {10, 30}}, u"1 0 0");
+  for (const float x : {-60, -30, 30, 60}) {
+    lookFrom({x, -250, 250}, {0, 0, 15}, {0, 0, 1});
+    expectRgb(middle(), {0.25f, 0.0625f, 0.8125f});
+  }
+}
+
 // The line of sight through its middle meets only the case.
 TEST_F(ClearThings, ARingIsSeenInItsCase) {
   insertVessel(0, {{0, 0}, {40, 0}, {40, 60}, {0, 60}}, u"0 0 1");

@@ -415,15 +415,16 @@ MetRange meet(const Point3& from, const Point3& ray, SimpleMesh& mesh, int& test
   testsLeft -= int(mesh.RunBoxes().size());
 
   MetRange met;
+  constexpr double kSame = 1e-7;  // rounding may part the two triangles of a two-sided wall
+  bool hasFront = false, hasBack = false;  // what it last meets; a run may be hit twice
   const auto hit = [&](const Run& run) {
     testsLeft -= 4 * SimpleMesh::kRun;  // triangles take longer than boxes
     hitRun(mesh, run.index, from, ray, [&](const Hit& hit, const Point3(&p)[3]) {
       met.first = std::min(met.first, hit.along);
-      constexpr double kSame = 1e-7;  // rounding may part the two triangles of a two-sided wall
       if (hit.along < met.last - kSame) return;
-      if (hit.along > met.last + kSame) met.lastSide = 0;
+      if (hit.along > met.last + kSame) hasFront = hasBack = false;
       met.last = std::max(met.last, hit.along);
-      met.lastSide += dot(cross(p[1] - p[0], p[2] - p[0]), ray) > 0 ? 1 : -1;
+      (dot(cross(p[1] - p[0], p[2] - p[0]), ray) > 0 ? hasBack : hasFront) = true;
     });
   };
   std::ranges::sort(sRuns, {}, [](const Run& run) { return run.range.first; });
@@ -431,7 +432,8 @@ MetRange meet(const Point3& from, const Point3& ray, SimpleMesh& mesh, int& test
     if (run.range.first < met.first) hit(run);
   std::ranges::sort(sRuns, std::greater(), [](const Run& run) { return run.range.last; });
   for (const Run& run : sRuns)
-    if (run.range.last > met.last) hit(run);
+    if (run.range.last > met.last - kSame) hit(run);
+  met.lastSide = hasBack - hasFront;
   return met;
 }
 

@@ -87,7 +87,8 @@ TEST(FileType, ListsNamesAndSuffixes) {
   ASSERT_EQ(names.size(), 17);
   EXPECT_EQ(names[0], CString("TPF"));
   EXPECT_EQ(names[16], CString("FKP"));
-  const auto& step = getFileTypeSuffixes("STEP");
+  const CString name("STEP");
+  const auto& step = getFileTypeSuffixes(name);
   ASSERT_EQ(step.size(), 2);
   EXPECT_EQ(step[1], IString(u"step"));
   EXPECT_EQ(&step, &getFileTypeSuffixes("STEP"));

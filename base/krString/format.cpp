@@ -217,7 +217,7 @@ class Formatter {
   void putConverted(const C* text, std::size_t n) { m_out.put(text, n); }
   template <class Char>
   void putConverted(const Char* text, std::size_t n) {
-    bool ok;
+    bool ok = true;
     if constexpr (sizeof(C) == 1)
       m_out.advance(encode(text, n, m_out.reserve(3 * n), kMultibyte, ok));
     else

@@ -15,7 +15,7 @@ using Units [[gnu::vector_size(2 * kLanes), gnu::aligned(1), gnu::may_alias]] = 
 static_assert(alignof(Bytes) == 1 && alignof(Units) == 1);  // texts begin anywhere
 
 template <class Vector>
-bool allZero(const Vector& lanes) {
+bool allZero(Vector lanes) {
   std::uint64_t words[sizeof(Vector) / 8], any = 0;
   std::memcpy(words, &lanes, sizeof(Vector));
   for (std::uint64_t word : words) any |= word;

@@ -132,7 +132,7 @@ kr::Reference<Parameter> NacreneParameterGroup::getParameterByName(const IString
 kr::Reference<NacreneSourceParameter> NacreneParameterGroup::findSource(const IString& name) const {
   assets::WideString stem = toWide(name);
   if (!stem.ends_with(NacreneSourceParameter::kSuffix)) return nullptr;
-  stem.resize(stem.size() - NacreneSourceParameter::kSuffix.size());
+  stem.erase(stem.size() - NacreneSourceParameter::kSuffix.size());
   IProperty* property = findNative(*m_asset, stem);
   if (!property) return nullptr;
 

@@ -36,7 +36,7 @@ class Signaller {
 
  private:
   // Only the address is worked out: T may have ended already.
-  [[gnu::no_sanitize("vptr")]] T* sender() { return static_cast<T*>(this); }
+  __attribute__((no_sanitize("vptr"))) T* sender() { return static_cast<T*>(this); }
 
   mutable kr::Reference<Signal<T>> m_signal;
 };

@@ -305,7 +305,7 @@ class SourceImplementation : public ARefCounted {
   const auto& Declarations() const { return mDeclarations; }
 
  private:
-  UString *mRenderer, *mLanguage;
+  UString* mLanguage;
   float mVersion;
   std::string mFunctionName, mSource, mAlternateSource;
   std::vector<std::pair<UString*, std::string>> mDeclarations;

@@ -112,9 +112,8 @@ void AFragment::AddOutput(OutParameter* output) {
   countEdit();
 }
 
-SourceImplementation::SourceImplementation(UString* renderer, UString* language, float version,
-                                           float)
-    : mRenderer(renderer), mLanguage(language), mVersion(version) {}
+SourceImplementation::SourceImplementation(UString*, UString* language, float version, float)
+    : mLanguage(language), mVersion(version) {}
 
 void ShadeFragment::AddImplementation(SourceImplementation* implementation) {
   if (!implementation) return;

@@ -22,7 +22,7 @@ class Descent {
   Descent(const nqi::Searched& s, const double* P) : m_s(s), m_wraps(s.wraps), m_P(P) {}
 
   bool run(int steps, double* uv, double* d2) {
-    m_here = {std::clamp(uv[0], low(0), high(0)), std::clamp(uv[1], low(1), high(1))};
+    m_here = {{std::clamp(uv[0], low(0), high(0)), std::clamp(uv[1], low(1), high(1))}};
     evaluate(m_here);
     bool done = false;
     if (!std::isnan(m_here.d2)) {

@@ -8,7 +8,8 @@
 #include "drawbridge/fragments/Names.h"
 #include "drawbridge/shadows/NativeShadowCaster.h"
 #include "qvr/Fragments.h"
-#include "qvr/raytracing/TracedLights.h"
+#include "qvr/LightColor.h"
+#include "qvr/raytracing/LightSets.h"
 
 namespace krDrawBridge {
 using krScene::Light;

@@ -4,7 +4,7 @@
 #include <cmath>
 
 #include "krLinear/solve.h"
-#include "qvr/Textures.h"
+#include "qvr/LightColor.h"
 #include "support/parameters/ParameterConstants.h"
 
 namespace krQVR {
@@ -64,15 +64,6 @@ void transferParms(const Light& light, const LightAttributes& attributes, LightI
 }
 
 }  // namespace
-
-// The fourth number is the intensity by which the other three were multiplied.
-vec3<float> lightColor(const GroupRef& attributes) {
-  const auto given = groupValueOr(attributes, word(Word::kLightColor), vec4<float>{1, 1, 1, 1});
-  if (!isLinearizingInput()) return {given.x, given.y, given.z};
-  const float intensity = given.w == 0 ? 1 : given.w;
-  const auto linear = [&](float value) { return SRGBToLinear(value / intensity) * intensity; };
-  return {linear(given.x), linear(given.y), linear(given.z)};
-}
 
 TracedLights::TracedLights(RenderDevice* device) : m_device(device), m_scheme(new GraphicScheme) {
   resetSceneLight();

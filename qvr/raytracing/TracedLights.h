@@ -7,9 +7,6 @@
 
 namespace krQVR {
 
-// White unless the light's attributes have a "lightColor".
-vec3<float> lightColor(const GroupRef& attributes);
-
 // The lights of a BrixtelProxy, as a graphic scheme: the directional light of the surroundings
 // (the "scene light"), then the point and spot lights that the host reports frame by frame.
 class TracedLights {

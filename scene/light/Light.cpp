@@ -197,12 +197,12 @@ bool Light::setAttributes(Values group) {
 }
 
 void Light::replaceAttributes(const Values& group) {
+  if (isSun()) group->setName(getUniqueId());
   const Values before = std::exchange(m_attributes, group);
   countUsers(before, -1);
   countUsers(group, 1);
   group->setDirtyOwners(isClipping());
   if (group->hasParameter(kShown)) group->forceParameterDouble(kShown, m_isWorking);
-  if (hasUniqueId() && before->getName() == getUniqueId()) group->setName(getUniqueId());  // a sun
   for (const auto& appearance : ownersOf<Appearance>(*before)) {
     for (const auto& [id, held] : Appearance::LightMap(appearance->getLightMap()))
       if (held == before) appearance->addLight(id, group);

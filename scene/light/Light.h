@@ -55,6 +55,8 @@ class Light : public Locator {
   IString getLightTypeName() const;
   bool isIllumination() const { return m_type >= kPointLight && m_type <= kLinearLight; }
   bool isClipping() const { return m_type == kClipPlaneLight || m_type == kClipBoxLight; }
+  // Whether it is set up as the light of surroundings, as above: its attributes bear its id.
+  bool isSun() const { return hasUniqueId() && m_attributes->getName() == getUniqueId(); }
   void setLightType(LightType type);  // also takes the material of that type's template node
   // In any case of letters; also sets the type's world. "none" does nothing, and an unknown name
   // makes a point light.

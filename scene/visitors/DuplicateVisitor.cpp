@@ -205,8 +205,7 @@ void DuplicateVisitor::finishLight(const Light& original, Light& duplicate) {
   duplicate.setMaterial(original.getBaseMaterial());
   duplicate.setShowGrip(original.showGrip());
   duplicate.setProperty(Node::kEnvironment, original.hasProperty(Node::kEnvironment));
-  const bool isSun = original.attributes()->getName() == original.getUniqueId();
-  if (isSun && duplicate.hasUniqueId()) copySun(original, duplicate);
+  if (original.isSun() && duplicate.hasUniqueId()) copySun(original, duplicate);
   m_lights[original.attributes()] = &duplicate;
   kr::list<kr::Reference<Node>> linked;
   getLinkedNodes(original, linked);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <climits>
 #include <fstream>
 #include <memory>
 #include <set>
@@ -22,6 +23,24 @@ IString safeInFileName(IString name) {
   for (unsigned i = 0; i < name.length(); ++i) {
     char16_t& c = name[i];
     if (c == u'/' || c == u'\\' || c < 0x20 || (c >= 0x7F && c < 0xA0)) c = u'_';
+  }
+  return name;
+}
+
+// What file names have around the names of movie and shot, at its longest and in the trash.
+constexpr char kAroundMovie[] = "_.9999.avi.trashinfo",
+               kAroundFrames[] = " ()_1234567.9999.tiff.trashinfo";
+
+// A shot's name, as far as a file name has room for it beside the movie's name and the rest. Short
+// ones stay whole beside any.
+IString fittingName(const IString& shot, const IString& movie, const std::string& rest) {
+  const auto bytes = [](const IString& name) { return int(krOS::systemPath(name).length()); };
+  const int taken = bytes(krOS::Filename(movie).basename()) + int(rest.size());
+  const int room = std::max(NAME_MAX - taken, 20);
+  IString name = safeInFileName(shot.substr(0, room));
+  while (bytes(name) > room) {
+    const bool endsInPair = (name[name.length() - 1] & 0xFC00) == 0xDC00;
+    name.erase(name.length() - (endsInPair ? 2 : 1));
   }
   return name;
 }
@@ -189,7 +208,9 @@ IString MovieWriter::framePath(int frame) const {
   if (m_splitShots) {
     const int shot = m_frames[frame].shot;
     base += u" (";
-    base += (countsByShot() ? uniqueShotName(shot) : safeInFileName(getShotName(shot))) + u')';
+    base += countsByShot() ? uniqueShotName(shot)
+                           : fittingName(getShotName(shot), m_name, kAroundFrames);
+    base += u')';
     if (countsByShot()) number -= std::max(m_shots[shot].firstFrame, 0);
   }
   IString ending;
@@ -239,11 +260,16 @@ void MovieWriter::leaveOlderMovies() {
 
 IString MovieWriter::uniqueShotName(int shot) const {
   if (!hasShot(shot)) return {};
+  const std::string around = m_type == kAvi ? kAroundMovie : kAroundFrames;
   std::set<IString> taken;
   IString name;
   for (int i = 0; i <= shot; ++i) {
-    name = safeInFileName(m_shots[i].name);
-    while (!taken.insert(name).second) name.format(u"%S %d", IString(name), i + 1);
+    std::string number;
+    do {
+      name = fittingName(m_shots[i].name, m_name, around + number);
+      name += IString(number.c_str(), krString::kUTF8);
+      number += ' ' + std::to_string(i + 1);
+    } while (!taken.insert(name).second);
   }
   return name;
 }
@@ -253,7 +279,7 @@ IString MovieWriter::getIndexedMovieName(int shot) const {
 }
 
 IString MovieWriter::getMovieName(const IString& base, const IString& shot) {
-  return base + u'_' + safeInFileName(shot) + u".avi";
+  return base + u'_' + fittingName(shot, base, kAroundMovie) + u".avi";
 }
 
 const IString& MovieWriter::getMovieNamePattern(bool avi) {

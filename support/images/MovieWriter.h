@@ -39,8 +39,8 @@ class MovieWriter {
   void setCompressor(const IString& description) { m_compressor = description; }  // see AviFile
   void setQuality(long quality) { m_quality = quality; }                          // for AVI only
 
-  // In file names "/", "\" and control characters become "_". Where the files of two shots would
-  // get one name, the later shot's number, counted from 1, is added to it.
+  // In file names "/", "\" and control characters become "_", and long names are cut. Where the
+  // files of two shots would get one name, the later shot's number, counted from 1, is added to it.
   void setShotName(int shot, const IString& name);
   IString getShotName(int shot) const;
   int getNumberOfShots() const { return int(m_shots.size()); }

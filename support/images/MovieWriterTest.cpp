@@ -72,6 +72,19 @@ TEST_F(Movie, FileNamesAreSafeAndDistinct) {
   }
 }
 
+TEST_F(Movie, AShotMayBeCalledByAWholeSentence) {
+  for (const int type : {int(MovieWriter::kAvi), int(MovieWriter::kJpegFrames), 6})
+    for (const IString& name : {IString(300, u'a'), IString(251, u'a'), IString(90, u'\u6728')}) {
+      prepare(type, true);
+      writer.setShotName(0, name);
+      writer.setShotName(1, name + u"b");
+      EXPECT_TRUE(run());
+      EXPECT_EQ(std::ranges::count(filesIn(u"out"), '|'), type == MovieWriter::kAvi ? 2 : 4);
+      writer.cleanupOutput();
+      writer.cleanup();
+    }
+}
+
 TEST_F(Movie, FadesAsItsFilesSay) {
   const std::pair<const char*, Bytes> cases[] = {
       // The bottom row first.

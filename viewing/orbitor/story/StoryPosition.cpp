@@ -14,6 +14,19 @@ StoryPosition settled(StoryPosition at) {
   return {};
 }
 
+// The user may have sorted the story since the indices were taken. What is no longer in it keeps
+// its place.
+StoryPosition foundAgain(StoryPosition at) {
+  const auto update = [](std::size_t& index, std::size_t found) {
+    if (found != OwningList<Sequence>::kAbsent) index = found;
+  };
+  if (at.story && at.story->GetSequence(at.sequenceIndex) != at.sequence)
+    update(at.sequenceIndex, at.story->GetIndexOfSequence(at.sequence));
+  if (at.sequence->GetShot(at.shotIndex) != at.shot)
+    update(at.shotIndex, at.sequence->GetIndexOfShot(at.shot));
+  return at;
+}
+
 }  // namespace
 
 StoryPosition StoryPosition::StartOf(Story* story) { return settled({.story = story}); }
@@ -22,7 +35,8 @@ StoryPosition StoryPosition::StartOf(Sequence* sequence) { return settled({.sequ
 
 StoryPosition StoryPosition::Next(bool loop) const {
   if (!sequence) return loop ? *this : StoryPosition();
-  const StoryPosition next = settled({story, sequenceIndex, sequence, shotIndex + 1});
+  const StoryPosition now = foundAgain(*this);
+  const StoryPosition next = settled({story, now.sequenceIndex, sequence, now.shotIndex + 1});
   if (next.shot || !loop) return next;
   return story ? StartOf(story) : StartOf(sequence);
 }

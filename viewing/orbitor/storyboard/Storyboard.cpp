@@ -197,7 +197,8 @@ ShotSpecification* Storyboard::GetSelectedShot(const Sequence* sequence) const {
 
 const std::u16string& Storyboard::GetTooltip() const {
   static const std::u16string kNone;
-  if (!m_visible || m_tooltips[PlayShotTip].empty() || m_press.shot || m_press.sequence)
+  if (!m_visible || IsPresenting() || m_tooltips[PlayShotTip].empty() || m_press.shot ||
+      m_press.sequence)
     return kNone;
   if (m_titleButton == TitleButton::Play)
     return m_tooltips[IsPlayingBack() ? PauseTip : PlayStoryTip];

@@ -180,6 +180,8 @@ class Storyboard {
 
   // StoryboardPlayback.cpp
   bool IsPaused() const { return m_paused.shot != nullptr; }
+  // The audience sees no panel then, and the pointer finds none.
+  bool IsPresenting() const { return m_mode == Presentation && IsPlayingBack(); }
   void LeavePreview();
   bool BeginPlayback(StoryPosition position);
   void EndPlayback();
@@ -214,7 +216,7 @@ class Storyboard {
   void Forget(ShotSpecification* shot);
 
   // StoryboardDraw.cpp
-  void DrawFade(const Box2& viewport, const Fade& fade);
+  void DrawFade(const Fade& fade);
   void DrawTitleBar();
   void DrawRow(const TileRow& row);
   void DrawTile(const TileRow& row, const DisplayElement& tile, bool highlighted);

@@ -47,19 +47,16 @@ void drawIcon(Renderer& renderer, const DynamicIcon2D* icon, const Box2& bounds,
 void Storyboard::Draw() {
   if (m_walkRecorder) return m_walkRecorder->Draw();
   if (!m_orbitor || !m_renderer) return;
-  const Fade fade = StepPlayback();
-  const bool presenting = m_mode == Presentation && IsPlayingBack();
+  DrawFade(StepPlayback());
   if (m_mode == Presentation || m_mouseInRegion)
-    m_renderer->SetCursorID(presenting ? CursorID::Hidden : CursorID::Arrow);
-  if (presenting || (!m_visible && fade.opacity <= 0)) return;
+    m_renderer->SetCursorID(IsPresenting() ? CursorID::Hidden : CursorID::Arrow);
+  if (!m_visible || IsPresenting()) return;
 
   Update();
   const Vector2 half = Vector2(m_viewportWidth, m_viewportHeight) * 0.5;
   const RenderPass pass{*m_renderer, Box2(half, half), m_orbitor->GetCameraParameters(),
                         Renderer::RenderMode::Overlay};
   if (!pass) return;
-  if (fade.opacity > 0) DrawFade({half, half}, fade);
-  if (!m_visible) return;
   constexpr Vector2 kPanelHalfSize(256, 128);
   drawTexture(*m_renderer, TextureID{kPanel}, {m_panel + kPanelHalfSize, kPanelHalfSize});
   DrawTitleBar();
@@ -67,9 +64,16 @@ void Storyboard::Draw() {
   for (const TileRow* row : {&m_sequenceRow, &m_shotRow}) DrawDraggedTile(*row);
 }
 
-void Storyboard::DrawFade(const Box2& viewport, const Fade& fade) {
+// Over the whole view, of which the panel may have only the room beside the cube.
+void Storyboard::DrawFade(const Fade& fade) {
+  if (fade.opacity <= 0) return;
+  const Vector2 half = m_orbitor->GetApplicationParameters().GetViewportSize() * 0.5;
+  const Box2 view(half, half);
+  const RenderPass pass{*m_renderer, view, m_orbitor->GetCameraParameters(),
+                        Renderer::RenderMode::Overlay};
+  if (!pass) return;
   float corners[12];
-  viewport.ToArray(corners, 0);
+  view.ToArray(corners, 0);
   const Renderer::MaterialParams material{fade.grey, fade.grey, fade.grey, fade.opacity};
   m_renderer->RenderGeometry(4, corners, nullptr, &material);
 }

@@ -212,9 +212,10 @@ bool Storyboard::CanRecordWalk() const {
 bool Storyboard::BeginRecordWalk() {
   if (!CanRecordWalk() || !m_orbitor->AutoSwitchToPerspectiveProjection()) return false;
   m_press = {};  // its release would go to the recorder
+  const Vector2 view = m_orbitor->GetApplicationParameters().GetViewportSize();
   m_walkRecorder = std::make_unique<WalkRecorder>(
       WalkRecorder::Context{*this, *m_orbitor, *m_renderer, m_rewindHistory, m_idleWalkMessage,
-                            m_walkingMessage, m_viewportWidth, m_viewportHeight});
+                            m_walkingMessage, int(view.x), int(view.y)});
   RequestUpdate();
   if (m_shotEditor) m_shotEditor->SetRecordingWalk(true);
   return true;

@@ -23,7 +23,7 @@ void Storyboard::NotifyUserAction(UserAction action) {
 
 bool Storyboard::OnLeftMouseDown(int x, int y) {
   if (m_walkRecorder) return m_walkRecorder->OnLeftMouseDown(x, y);
-  if (!m_visible || !m_mouseInRegion) return false;
+  if (!m_visible || IsPresenting() || !m_mouseInRegion) return false;
   m_pointer = Vector2(x, y);
   if (m_press.down) return false;
   m_press = {.down = true, .inSequenceRow = y < m_panel.y + kSequenceRowTop, .at = m_pointer};

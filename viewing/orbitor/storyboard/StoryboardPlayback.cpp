@@ -73,12 +73,12 @@ bool Storyboard::PreviewShot(ShotSpecification* shot, bool loop) {
   if (!m_orbitor || !shot) return false;
   m_played = {.shot = shot};
   m_paused = {};
-  m_previewing = true;
+  const bool wasPreviewing = std::exchange(m_previewing, true);
   m_previewLoops = loop;
   m_observers.Notify(&StoryboardObserver::OnPreviewShot, shot, loop);
   if (m_shotEditor) m_shotEditor->SetPreviewing(true);
   m_orbitor->EndShot();
-  m_cameraBeforePreview = m_orbitor->QuerySettledCamera();
+  if (!wasPreviewing) m_cameraBeforePreview = m_orbitor->QuerySettledCamera();
   return BeginShot(*shot);
 }
 

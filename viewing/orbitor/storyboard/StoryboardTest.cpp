@@ -17,6 +17,14 @@ class NumberingRenderer : public TestRenderer {
   std::u16string GetString(StringID id) override {
     return int(id) == 73 || int(id) == 74 ? namePattern : std::u16string(1, char16_t(id));
   }
+
+  Box2 lastQuad;
+  bool RenderGeometry(unsigned count, const float* corners, const float* uvs,
+                      const MaterialParams* material) override {
+    const Vector2 a(corners[0], corners[1]), c(corners[6], corners[7]);
+    lastQuad = {(a + c) * 0.5, (c - a) * 0.5};
+    return TestRenderer::RenderGeometry(count, corners, uvs, material);
+  }
 };
 
 Vector2 sequenceTile(int index) { return {94.0 + 134 * index, 94}; }
@@ -159,6 +167,32 @@ TEST_F(StoryboardTest, AFadeLiesHalfBeforeItsShotAndHalfInIt) {
     ASSERT_NEAR(Fade(), std::max(1 - std::abs(frame / 100.0 - 10), 0.0), 0.06) << frame;
 }
 
+TEST_F(StoryboardTest, AFadeCoversTheWholeViewAlsoWhenPresenting) {
+  Load({"a"});
+  board.SetViewportSize(850, 800);  // the cube stands beside the panel
+  for (const Storyboard::Mode mode : {Storyboard::Editing, Storyboard::Presentation}) {
+    board.SetMode(mode);
+    board.PlaybackSingleShot(Shot(0));
+    Run(0.01);
+    EXPECT_GT(Fade(), 0.9);
+    EXPECT_EQ(renderer.lastQuad.center, Vector2(500, 400));
+    EXPECT_EQ(std::abs(renderer.lastQuad.halfSize.x), 500);
+    EXPECT_EQ(renderer.drawn.resourceIcons.empty(), mode == Storyboard::Presentation);
+  }
+}
+
+TEST_F(StoryboardTest, WhatIsHiddenWhilePresentingIsNotUnderThePointer) {
+  Load({"ab"});
+  board.SetMode(Storyboard::Presentation);
+  Click(kPlay);
+  Run(1);
+  EXPECT_EQ(TooltipAt(kPlay), u"");
+  EXPECT_FALSE(board.OnLeftMouseDown(kPlay.x, kPlay.y));
+  EXPECT_EQ(Run(4), "ab");
+  Click(kPlay);
+  EXPECT_TRUE(board.IsPlayingBack());
+}
+
 TEST_F(StoryboardTest, EachKindOfShotMovesAsItsNameSays) {
   using enum ShotSpecification::ShotType;
   const std::pair<ShotSpecification::ShotType, Vector3> ends[] = {
@@ -283,6 +317,37 @@ TEST_F(StoryboardTest, AWalkBecomesAShotThatReplaysIt) {
   board.CancelRecordWalk();
   EXPECT_FALSE(host.IsOperationActive(OperationType::AllOperations));
   EXPECT_EQ(Shot(0)->GetRecordedElementCount(), 76u);
+}
+
+TEST_F(StoryboardTest, AStoryThatIsSortedWhileItPlaysGoesOnBehindItsShot) {
+  Load({"abc", "de", "f"});
+  Click(sequenceTile(0));
+  board.PlaybackStory(const_cast<Story*>(board.GetStory()));
+  EXPECT_EQ(Run(3), "ab");
+  board.PausePlayback();
+  board.MoveShot(Shot(2), Shot(1));
+  board.MoveSequence(board.GetStory()->GetSequence(2), board.GetStory()->GetSequence(0));
+  EXPECT_EQ(Outline(), "f|acb|de|");
+  board.ResumePlayback();
+  EXPECT_EQ(Run(9), "bde");
+}
+
+TEST_F(StoryboardTest, ASecondPreviewLeadsBackToTheViewBeforeTheFirst) {
+  Load({"ab"});
+  for (const int shot : {0, 1}) {
+    board.PreviewShot(Shot(shot), false);
+    Run(1);
+  }
+  Run(2);
+  EXPECT_EQ(host.camera, start);
+}
+
+TEST_F(StoryboardTest, AWalkBeginsInTheMiddleOfTheViewWhateverRoomThePanelHas) {
+  Click(sequenceTile(0));
+  board.SetViewportSize(0, 0);  // as if it had never been shown
+  editor.RecordWalk();
+  board.OnLeftMouseDown(10, 10);
+  EXPECT_EQ(renderer.pointer, Vector2(500, 160));
 }
 
 TEST_F(StoryboardTest, ANewStoryEndsAllThatUsedTheOldOne) {

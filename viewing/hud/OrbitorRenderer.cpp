@@ -28,20 +28,23 @@ AutoPtr<TextureInstance> instanceOf(ASimpleTexture* texture, int filter = kFilte
   return instance;
 }
 
-// While it lives the snapper is free for a picture of our own.
+// While it lives the snapper is free for a picture of our own, of the first viewport alone.
 class BorrowedSnapper {
  public:
   BorrowedSnapper(Snapper& snapper, AVirtualDevice& device)
       : m_snapper(snapper),
+        m_viewports(snapper.getNumActiveViewports()),
         m_settings(snapper.getSettings()),
         m_layers(snapper.exchangeLayers({})),
         m_device(device),
         m_color(device.Target(0)),
         m_depth(device.DepthTarget()) {
     m_camera->assign(snapper.getCamera().get());
+    m_snapper.setNumActiveViewports(1);
   }
   BorrowedSnapper(const BorrowedSnapper&) = delete;
   ~BorrowedSnapper() {
+    m_snapper.setNumActiveViewports(m_viewports);
     m_snapper.setSettings(m_settings);
     m_snapper.exchangeLayers(std::move(m_layers));
     m_snapper.getCamera()->assign(m_camera.get());
@@ -51,6 +54,7 @@ class BorrowedSnapper {
 
  private:
   Snapper& m_snapper;
+  const int m_viewports;
   SnapperSettings m_settings;
   Snapper::Layers m_layers;
   kr::Reference<Camera> m_camera = new QVRCamera;

@@ -85,6 +85,7 @@ TEST_F(Hud, AThumbnailShowsItsCameraUprightAndLeavesTheHostsSnapshotAlone) {
   snapper.getCamera()->assign(viewer.getCamera(0).get());
   snapper.createTileSets(8, 8, 1, kLowDynamicRange);
   ASSERT_TRUE(snapper.snap(8, 8, 1, kColorAndAlphaMask, 0, false));
+  snapper.setNumActiveViewports(2);
   step();
 
   Orbitor::CameraParameters camera = host.camera();
@@ -111,6 +112,25 @@ TEST_F(Hud, AThumbnailShowsItsCameraUprightAndLeavesTheHostsSnapshotAlone) {
   EXPECT_TRUE(snapper.copyRenderedBuffer(pixels, 8 * 4, false) &&
               snapper.getSettings().getSwizzle());
   EXPECT_EQ(snapper.getCamera()->getPosition().x, -5);
+  EXPECT_EQ(snapper.getNumActiveViewports(), 2);
+}
+
+TEST_F(Hud, AThumbnailShowsItsCameraAlsoInASplitView) {
+  viewer.setNumActiveViewports(2);
+  step();
+  Orbitor::CameraParameters camera = host.camera();
+  camera.position = {6, 0, 0};
+  camera.up = {0, 0, 1};
+  camera.projection = Orbitor::CameraParameters::Orthographic;
+  camera.orthoHeight = 1;
+  Orbitor::DynamicIcon2D* icon = renderer.CreateThumbnail(40, 40, camera);
+  ASSERT_TRUE(icon && begin(window));
+  icon->SetPosition({20, 20});
+  renderer.RenderDynamicIcon2D(icon);
+  renderer.EndRender();
+  const Picture picture = pictureOf(viewer);
+  EXPECT_EQ(std::pair(picture.at(5, 20), picture.at(35, 20)), std::pair(kRed, kRed));
+  renderer.DestroyDynamicIcon(icon);
 }
 
 TEST_F(Hud, TextsComeFromTheirFileAndFitTheirFrames) {

@@ -67,6 +67,7 @@ class Snapper : public kr::Thing {
   // Where the window lies in a view that is spread over several, as fractions of that view.
   void setSplitSize(float x, float y, float width, float height);
   void setNumActiveViewports(int count) { m_viewports = count; }
+  int getNumActiveViewports() const { return m_viewports; }
   void setProgress(krSupport::Progress& progress) { m_progress = &progress; }  // borrowed
   void cleanProgress() { m_progress = nullptr; }
   void setNeedRedo() { m_redo = true; }  // the snapshot under way is drawn once more

@@ -49,6 +49,8 @@ void ViewManager::SetHelmdial(Helmdial* helmdial) {
 
 void ViewManager::SetStoryboard(Storyboard* storyboard) {
   observe(m_storyboardObserver, m_storyboard = storyboard, this);
+  if (m_bar) m_bar->SetItemEnabled(NavigationBar::PlayreelTag, storyboard);
+  SetPlayreelPlaying(storyboard && storyboard->IsPlayingBack());  // the one before may have played
 }
 
 void ViewManager::SetGyrobox(Gyrobox* gyrobox) {

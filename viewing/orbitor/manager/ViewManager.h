@@ -246,6 +246,7 @@ class ViewManager {
   int m_offsetX = 0, m_offsetY = 0, m_width = 0, m_height = 0;
   int m_ribbonWidth = 0, m_ribbonHeight = 0;
   bool m_ribbonVisible = false, m_cleanScreen = false, m_playreelPlaying = false;
+  bool m_gyroboxOnlyShows = false;  // by the host's wish, while a story plays
 
   Pixel m_mouse{-1, -1}, m_leftPress, m_helmdialFromMouse;
   int m_wheelDelta = 0;

@@ -91,9 +91,13 @@ void ViewManager::SetCleanScreen(bool clean) {
 }
 
 void ViewManager::SetPlayreelPlaying(bool playing) {
-  if (m_gyrobox) m_gyrobox->GetParameters().displayOnly = playing;
+  if (std::exchange(m_playreelPlaying, playing) == playing) return;
+  if (m_gyrobox) {
+    bool& displayOnly = m_gyrobox->GetParameters().displayOnly;
+    if (playing) m_gyroboxOnlyShows = displayOnly;
+    displayOnly = playing || m_gyroboxOnlyShows;
+  }
   if (BarToolbar()) BarToolbar()->SetDisabled(playing);
-  m_playreelPlaying = playing;
 }
 
 // Measures

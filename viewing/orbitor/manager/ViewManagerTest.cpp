@@ -319,6 +319,25 @@ TEST_F(Managed, EachCommandIsOneElementOfTheHistory) {
   manager.FitAllToView();  // still plays at the end
 }
 
+TEST_F(Managed, CubeAndBarComeBackFromAStoryAsTheyWere) {
+  ShotSpecification shot(host.camera);
+  Storyboard ofAnotherDocument;
+  for (const bool onlyShows : {false, true}) {
+    bool& displayOnly = cube.GetParameters().displayOnly = onlyShows;
+    for (Storyboard* const next : {&board, &ofAnotherDocument}) {
+      manager.SetStoryboard(&board);
+      board.PlaybackSingleShot(&shot);
+      EXPECT_TRUE(displayOnly && bar.GetToolbar()->IsDisabled());
+      manager.SetStoryboard(next);
+      EXPECT_EQ(displayOnly, next == &board || onlyShows);
+      board.StopPlayback();
+      EXPECT_EQ(displayOnly, onlyShows);
+      EXPECT_FALSE(bar.GetToolbar()->IsDisabled());
+    }
+  }
+  manager.SetStoryboard(&board);
+}
+
 TEST_F(Managed, RandomEventsLeaveAUsableCameraAndNothingOpen) {
   RandomEvents events(host, 33);
   int &x = events.x, &y = events.y;

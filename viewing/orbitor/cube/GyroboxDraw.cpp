@@ -141,7 +141,7 @@ void Gyrobox::DrawOverlay(const Directions& directions) {
     quads.Draw(*m_renderer, material(kWhite, opacity, TextureID{texture}, TwoSidedOnTop));
   };
   const int active = m_activeOverlayPart;
-  const float opacity = m_activation * m_opacity;
+  const float opacity = (m_parameters.keepOverlayVisible ? 1 : m_activation) * m_opacity;
   drawButton(Home, kHomeButton + (active == Home), opacity);
   drawButton(LockToSelection, kLockButton + (active == LockToSelection), opacity);
   drawButton(ContextMenu, kMenuButton + (active == ContextMenu),

@@ -82,6 +82,18 @@ class GyroboxTest : public testing::Test, public GyroboxObserver {
   int x = 0, y = 0;
 };
 
+TEST_F(GyroboxTest, ItsButtonsStayWhileThePointerIsAwayIfTheyShall) {
+  constexpr TextureID kHomeButton{7};
+  for (const bool stay : {false, true}) {
+    cube.GetParameters().keepOverlayVisible = stay;
+    MoveTo({100, 100});
+    EXPECT_EQ(std::ranges::any_of(
+                  renderer.drawn.geometry,
+                  [](const auto& quad) { return quad.texture == kHomeButton && quad.alpha > 0; }),
+              stay);
+  }
+}
+
 TEST_F(GyroboxTest, AClickOnEachFaceEdgeAndCornerTurnsTheViewThere) {
   const struct {
     Vector3 front, up;

@@ -95,7 +95,8 @@ void OrbitorInterface::setToolSelectionSensitivity(bool sensitive) {
 
 void OrbitorInterface::enableCube(bool on) {
   guarded([&] {
-    getNavBarParameters()->gyroboxEnabled = getGyroboxParameters()->enabled = on;
+    getGyroboxParameters()->enabled = on;
+    getNavBarParameters()->gyroboxEnabled = on;
     m_manager->Refresh();
     setActive(true);
   });
@@ -129,7 +130,13 @@ void OrbitorInterface::enableNavBar(bool visible, bool resetTool) {
 }
 
 void OrbitorInterface::updateNavBarSettings() {
-  guarded([&] { m_barObserver->OnItemsPopulated(); });
+  guarded([&] {
+    const OrbitorNavBarParameters choices = *getNavBarParameters();
+    m_barObserver->OnItemsPopulated();
+    getGyroboxParameters()->location = Orbitor::GyroboxParameters::Location(choices.placement);
+    enableCube(choices.gyroboxEnabled);  // a linked bar goes along, and is let go beside the cube
+    linkNavBarToGyrobox(choices.linkedToGyrobox);
+  });
 }
 
 void OrbitorInterface::doClearRewindHistory() {
@@ -201,15 +208,16 @@ void OrbitorInterface::onCustomizeNavBar(unsigned tag) {
     } else if (tag == kLink) {
       linkNavBarToGyrobox(!choices.linkedToGyrobox);
     } else if (tag - kFirstPlace < std::size(kPlaces)) {
-      choices.placement = getGyroboxParameters()->location = kPlaces[tag - kFirstPlace];
+      getGyroboxParameters()->location = kPlaces[tag - kFirstPlace];
+      getNavBarParameters()->placement = kPlaces[tag - kFirstPlace];
       linkNavBarToGyrobox(true);
     }
   });
 }
 
 void OrbitorInterface::linkNavBarToGyrobox(bool linked) {
-  getNavBarParameters()->linkedToGyrobox = linked;
   m_manager->SetNavigationBarLinkedToGyrobox(linked);
+  getNavBarParameters()->linkedToGyrobox = linked;
   m_manager->Refresh();
 }
 

@@ -54,8 +54,12 @@ class Viewer;
 //   Orbitor::ViewManager& manager = *adapter.getViewManager();
 //   board.SetOrbitor(manager.GetOrbitor()), board.SetRenderer(manager.GetRenderer());
 //   board.SetRewindHistory(manager.GetRewindHistory());
+//   board.SetShotEditor(&panel), panel.SetStoryboard(&board);  // else "+" adds empty sequences
 //   board.Create(), manager.SetStoryboard(&board);
 //   ... at the end board.Destroy(), manager.SetStoryboard(nullptr) ...
+//
+// A click on its button in the bar leaves NavigationBar::PlayreelTag, upon which the host shows or
+// hides the board.
 //
 // The widgets speak English. Their menus and cursors are the host's, there is no welcome menu, and
 // the look-at tool stays idle, as the viewer tells it of no faces.
@@ -166,14 +170,18 @@ class OrbitorInterface {
   void enablePivot(bool on);
   void setCoiVisibility(bool on);
   void enableNavBar(bool visible, bool resetTool);
-  void updateNavBarSettings();  // after a change of getNavBarParameters
+  // After a change of getNavBarParameters. A host that stores these can put them back the next day.
+  // The place of a bar that is not linked to the cube is NavigationBar::GetLocation and its offset.
+  void updateNavBarSettings();
   void doClearRewindHistory();
 
   // The host's menus. Tools go by the tags of OrbitorNavBarObserver.h.
 
   void onSetActiveTool(unsigned tool, bool toggle);
   bool isActiveTool(int tool) const;
-  void onCustomizeNavBar(unsigned tag);  // 200 to 219
+  // 200 to 219. "Fit all", "Selected" and "Window" below "Zoom" can't be hidden alone: with each of
+  // them (204 to 206) the whole button goes.
+  void onCustomizeNavBar(unsigned tag);
   void onViewObjectWheel() { openWheel(0); }
   void onTourBuildingWheel() { openWheel(1); }
   void onFullNavigationWheel() { openWheel(2); }

@@ -5,6 +5,7 @@
 #include "viewing/adapter/TestNavigation.h"
 #include "viewing/orbitor/cube/Gyrobox.h"
 #include "viewing/orbitor/hud/PivotBall.h"
+#include "viewing/orbitor/storyboard/Storyboard.h"
 #include "viewing/window/NativeWindow.h"
 
 namespace krViewing::stage {
@@ -288,6 +289,38 @@ TEST_F(Navigation, TheBarIsCustomizedAndTheHostHearsOfHomeAndOfMoves) {
   settle();
   EXPECT_EQ(bar.GetToolbar()->GetPosition(), Orbitor::Toolbar::BottomLeft);
   EXPECT_EQ(host.messages().back(), u"NAVIGATION_BAR_SHOW_HIDE");
+}
+
+TEST_F(Navigation, TheChoicesOfAnEarlierDayComeBack) {
+  using enum Orbitor::GyroboxParameters::Location;
+  host.onCustomizeNavBar(202);
+  const std::tuple<unsigned, int, int> places[] = {{217, TopRight, Orbitor::Toolbar::Right},
+                                                   {218, BottomLeft, Orbitor::Toolbar::Left}};
+  for (const auto& [place, corner, edge] : places) {
+    for (const unsigned tag : {place, 215u}) host.onCustomizeNavBar(tag);
+    NavigatedViewer today;
+    Orbitor::GyroboxParameters& cube = *today.host.getGyroboxParameters();
+    cube.location = TopLeft;  // where this host has it at first
+    today.host.updateNavBarSettings();
+    EXPECT_EQ(cube.location, TopLeft);
+
+    *today.host.getNavBarParameters() = *host.getNavBarParameters();
+    today.host.updateNavBarSettings();
+    const Orbitor::NavigationBar& bar = *today.host.getNavigationBar();
+    EXPECT_TRUE(bar.IsItemExcluded(kPanTag) && !bar.IsLinkedToGyrobox());
+    EXPECT_EQ(cube.location, corner);
+    EXPECT_EQ(bar.GetToolbar()->GetPosition(), edge);
+  }
+}
+
+TEST_F(Navigation, TheBarsButtonForTheStoryboardWorksWhileThereIsOne) {
+  const Orbitor::NavigationBar& bar = *host.getNavigationBar();
+  Orbitor::Storyboard board;
+  host.getViewManager()->SetStoryboard(&board);
+  host.updateNavBarSettings();
+  EXPECT_TRUE(bar.IsItemEnabled(bar.PlayreelTag));
+  host.getViewManager()->SetStoryboard(nullptr);
+  EXPECT_FALSE(bar.IsItemEnabled(bar.PlayreelTag));
 }
 
 TEST_F(Navigation, AHookThatThrowsFindsNothing) {

@@ -1,6 +1,7 @@
 #include "viewing/adapter/OrbitorNavBarObserver.h"
 
 #include "krInput/Input.h"
+#include "viewing/orbitor/cube/Gyrobox.h"
 #include "viewing/orbitor/manager/ViewManager.h"
 #include "viewing/orbitor/tools/RectZoomTool.h"
 #include "viewing/orbitor/tools/dragTools.h"
@@ -66,6 +67,19 @@ OrbitorNavBarObserver::OrbitorNavBarObserver(NavigationBar* bar, ViewManager* ma
   manager->AddTool(kLookTag, std::make_unique<LookTool>());
   if (spaceMouse)
     manager->AddTool(kCenterTag, std::make_unique<CenterTool>(nullptr, nullptr, kCenterLabel));
+}
+
+OrbitorNavBarParameters& OrbitorNavBarObserver::getParameters() {
+  const auto follow = [](auto& choice, auto& seen, auto now) {
+    if (choice == seen) choice = now;
+    seen = now;
+  };
+  const GyroboxParameters& cube = m_manager->GetGyrobox()->GetParameters();
+  follow(m_parameters.gyroboxEnabled, m_seen.gyroboxEnabled, cube.enabled);
+  follow(m_parameters.placement, m_seen.placement, cube.location);
+  follow(m_parameters.linkedToGyrobox, m_seen.linkedToGyrobox,
+         m_manager->IsNavigationBarLinkedToGyrobox());
+  return m_parameters;
 }
 
 void OrbitorNavBarObserver::OnPopulateApplicationItems(ToolbarItem::List& items) {

@@ -50,7 +50,9 @@ class OrbitorNavBarObserver : public Orbitor::NavigationBarObserver {
   OrbitorNavBarObserver(Orbitor::NavigationBar* bar, Orbitor::ViewManager* manager,
                         LumivistSpaceMouse* spaceMouse);
 
-  OrbitorNavBarParameters& getParameters() { return m_parameters; }
+  // Cube and link may also be set directly. The parameters follow, but for what the host has
+  // changed in them and not applied yet.
+  OrbitorNavBarParameters& getParameters();
   int takeClickedTag() { return std::exchange(m_clickedTag, 0); }
   int takeFlyoutTag() { return std::exchange(m_flyoutTag, 0); }
   int getContextMenuTag() const { return m_contextMenuTag; }
@@ -68,8 +70,8 @@ class OrbitorNavBarObserver : public Orbitor::NavigationBarObserver {
 
  private:
   Orbitor::ViewManager* m_manager;
-  LumivistSpaceMouse* m_spaceMouse;  // or null
-  OrbitorNavBarParameters m_parameters;
+  LumivistSpaceMouse* m_spaceMouse;              // or null
+  OrbitorNavBarParameters m_parameters, m_seen;  // `m_seen`: cube and link at the last look
   int m_clickedTag = 0, m_flyoutTag = 0, m_contextMenuTag = 0;
 };
 

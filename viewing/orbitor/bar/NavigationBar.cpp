@@ -140,7 +140,10 @@ void NavigationBar::PopulateItems() {
 void NavigationBar::SetLocation(Location location, const Vector2& offset) {
   m_location = location;
   m_locationOffset = offset;
-  if (m_toolbar) PlaceToolbar();
+  if (m_toolbar) {
+    PlaceToolbar();
+    m_toolbar->Refresh();  // also if it only moves along its edge
+  }
   UpdateGrip();
 }
 

@@ -77,6 +77,16 @@ class NavigationBarTest : public testing::Test, public NavigationBarObserver {
   int choice = 0, menuTag = 0, drags = 0;
 };
 
+TEST_F(NavigationBarTest, ItMovesAlongItsEdgeWhenItIsTold) {
+  const double before = Panel().center.y;
+  bar.SetLocation(NavigationBar::Right, {0, -60});
+  Frames(20);
+  EXPECT_NEAR(Panel().center.y, before - 60, 1);
+  bar.SetLocation(NavigationBar::Right, {0, -2000});  // as it was in a larger window
+  Frames(20);
+  EXPECT_NEAR(Panel().Min().y, 0, 1);
+}
+
 TEST_F(NavigationBarTest, ClicksSwitchTools) {
   Click(kPan);
   Click(kOrbit);

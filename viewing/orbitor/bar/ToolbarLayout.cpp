@@ -125,8 +125,13 @@ void Toolbar::HideWhatDoesNotFit(Measure& m) {
 
 void Toolbar::PlacePanel(const Vector2& size) {
   const Vector2 half = size * 0.5, lowest = half, highest = m_viewport - half;
-  const Vector2 middle(std::floor(m_viewport.x / 2 + m_edgeOffset.x),
-                       std::floor(m_viewport.y / 2 + m_edgeOffset.y));
+  Vector2 middle = m_viewport * 0.5 + m_edgeOffset;
+  for (int axis : {0, 1}) {
+    // The offset may be from a larger window.
+    if (lowest[axis] <= highest[axis])
+      middle[axis] = Math::Clamp(middle[axis], lowest[axis], highest[axis]);
+    middle[axis] = std::floor(middle[axis]);
+  }
   const Vector2 lowCorner = lowest + m_cornerOffset, highCorner = highest - m_cornerOffset;
   const Vector2 centers[] = {{lowest.x + m_edgeOffset.x, middle.y},
                              {middle.x, highest.y + m_edgeOffset.y},

@@ -318,7 +318,11 @@ TEST_F(Navigation, TheBarsButtonForTheStoryboardWorksWhileThereIsOne) {
   Orbitor::Storyboard board;
   host.getViewManager()->SetStoryboard(&board);
   host.updateNavBarSettings();
-  EXPECT_TRUE(bar.IsItemEnabled(bar.PlayreelTag));
+  EXPECT_TRUE(bar.IsItemEnabled(bar.PlayreelTag) && !bar.IsItemSelected(bar.PlayreelTag));
+  Orbitor::Storyboard shown;
+  shown.SetVisible(true);
+  host.getViewManager()->SetStoryboard(&shown);
+  EXPECT_TRUE(bar.IsItemSelected(bar.PlayreelTag));
   host.getViewManager()->SetStoryboard(nullptr);
   EXPECT_FALSE(bar.IsItemEnabled(bar.PlayreelTag));
 }

@@ -51,6 +51,7 @@ void ViewManager::SetStoryboard(Storyboard* storyboard) {
   observe(m_storyboardObserver, m_storyboard = storyboard, this);
   if (m_bar) m_bar->SetItemEnabled(NavigationBar::PlayreelTag, storyboard);
   SetPlayreelPlaying(storyboard && storyboard->IsPlayingBack());  // the one before may have played
+  if (storyboard) Refresh();                                      // it may be shown already
 }
 
 void ViewManager::SetGyrobox(Gyrobox* gyrobox) {

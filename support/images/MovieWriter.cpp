@@ -27,18 +27,21 @@ IString safeInFileName(IString name) {
   return name;
 }
 
-// What file names have around the names of movie and shot, at its longest and in the trash.
-constexpr char kAroundMovie[] = "_.9999.avi.trashinfo",
-               kAroundFrames[] = " ()_1234567.9999.tiff.trashinfo";
+// Bytes of a file's name beside the names of movie and shot, at their most, and in the trash more.
+constexpr int kAroundMovie = sizeof "_.avi" - 1, kAroundFrames = sizeof " ()_1234567.tiff" - 1,
+              kInTrash = sizeof ".9999.trashinfo" - 1;
 
-// A shot's name, as far as a file name has room for it beside the movie's name and the rest. Short
-// ones stay whole beside any.
-IString fittingName(const IString& shot, const IString& movie, const std::string& rest) {
+// A shot's name, cut if with it the file's name would be too long.
+IString fittingName(const IString& shot, const IString& movie, int around) {
   const auto bytes = [](const IString& name) { return int(krOS::systemPath(name).length()); };
-  const int taken = bytes(krOS::Filename(movie).basename()) + int(rest.size());
-  const int room = std::max(NAME_MAX - taken, 20);
-  IString name = safeInFileName(shot.substr(0, room));
-  while (bytes(name) > room) {
+  const int room = NAME_MAX - bytes(krOS::Filename(movie).basename()) - around;
+  IString name = safeInFileName(shot);
+  if (bytes(name) <= room) return name;
+
+  constexpr int kTelling = 20;  // it rather stays so long than that the trash can take the file
+  const int most = std::max({room - kInTrash, std::min(room, kTelling), 0});
+  name = name.substr(0, most + 1);
+  while (bytes(name) > most) {
     const bool endsInPair = (name[name.length() - 1] & 0xFC00) == 0xDC00;
     name.erase(name.length() - (endsInPair ? 2 : 1));
   }
@@ -260,13 +263,13 @@ void MovieWriter::leaveOlderMovies() {
 
 IString MovieWriter::uniqueShotName(int shot) const {
   if (!hasShot(shot)) return {};
-  const std::string around = m_type == kAvi ? kAroundMovie : kAroundFrames;
+  const int around = m_type == kAvi ? kAroundMovie : kAroundFrames;
   std::set<IString> taken;
   IString name;
   for (int i = 0; i <= shot; ++i) {
     std::string number;
     do {
-      name = fittingName(m_shots[i].name, m_name, around + number);
+      name = fittingName(m_shots[i].name, m_name, around + int(number.size()));
       name += IString(number.c_str(), krString::kUTF8);
       number += ' ' + std::to_string(i + 1);
     } while (!taken.insert(name).second);
@@ -275,7 +278,7 @@ IString MovieWriter::uniqueShotName(int shot) const {
 }
 
 IString MovieWriter::getIndexedMovieName(int shot) const {
-  return getMovieName(m_name, uniqueShotName(shot));
+  return m_name + u'_' + uniqueShotName(shot) + u".avi";
 }
 
 IString MovieWriter::getMovieName(const IString& base, const IString& shot) {

@@ -26,8 +26,8 @@ class Movie : public testing::Test {
     }
   }
 
-  bool run() {
-    bool good = writer.startMovie(home.path(u"out/m"));
+  bool run(const IString& name = u"m") {
+    bool good = writer.startMovie(home.path(u"out/" + name));
     for (int frame = 0; frame < 4; ++frame) good &= writer.saveFrame(frame);
     return writer.endMovie() && good;
   }
@@ -83,6 +83,10 @@ TEST_F(Movie, AShotMayBeCalledByAWholeSentence) {
       writer.cleanupOutput();
       writer.cleanup();
     }
+  prepare(MovieWriter::kAvi, true);
+  for (const int shot : {0, 1}) writer.setShotName(shot, IString(22, u'a'));
+  EXPECT_TRUE(run(IString(225, u'm')));  // it leaves them little room
+  EXPECT_EQ(std::ranges::count(filesIn(u"out"), '|'), 2);
 }
 
 TEST_F(Movie, FadesAsItsFilesSay) {

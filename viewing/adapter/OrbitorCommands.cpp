@@ -95,8 +95,7 @@ void OrbitorInterface::setToolSelectionSensitivity(bool sensitive) {
 
 void OrbitorInterface::enableCube(bool on) {
   guarded([&] {
-    getGyroboxParameters()->enabled = on;
-    getNavBarParameters()->gyroboxEnabled = on;
+    getNavBarParameters()->gyroboxEnabled = getGyroboxParameters()->enabled = on;
     m_manager->Refresh();
     setActive(true);
   });
@@ -131,11 +130,12 @@ void OrbitorInterface::enableNavBar(bool visible, bool resetTool) {
 
 void OrbitorInterface::updateNavBarSettings() {
   guarded([&] {
-    const OrbitorNavBarParameters choices = *getNavBarParameters();
+    const OrbitorNavBarParameters& choices = *getNavBarParameters();
     m_barObserver->OnItemsPopulated();
     getGyroboxParameters()->location = Orbitor::GyroboxParameters::Location(choices.placement);
-    enableCube(choices.gyroboxEnabled);  // a linked bar goes along, and is let go beside the cube
+    m_manager->Refresh();  // a linked bar goes along, and is let go beside the cube
     linkNavBarToGyrobox(choices.linkedToGyrobox);
+    setActive(true);
   });
 }
 

@@ -171,7 +171,8 @@ class OrbitorInterface {
   void setCoiVisibility(bool on);
   void enableNavBar(bool visible, bool resetTool);
   // After a change of getNavBarParameters. A host that stores these can put them back the next day.
-  // The place of a bar that is not linked to the cube is NavigationBar::GetLocation and its offset.
+  // Only enableCube shows or hides the cube, though. The place of a bar that is not linked to it is
+  // NavigationBar::GetLocation and its offset.
   void updateNavBarSettings();
   void doClearRewindHistory();
 

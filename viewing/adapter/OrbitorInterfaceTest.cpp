@@ -293,6 +293,7 @@ TEST_F(Navigation, TheBarIsCustomizedAndTheHostHearsOfHomeAndOfMoves) {
 
 TEST_F(Navigation, TheChoicesOfAnEarlierDayComeBack) {
   using enum Orbitor::GyroboxParameters::Location;
+  host.enableCube(true);
   host.onCustomizeNavBar(202);
   const std::tuple<unsigned, int, int> places[] = {{217, TopRight, Orbitor::Toolbar::Right},
                                                    {218, BottomLeft, Orbitor::Toolbar::Left}};
@@ -309,6 +310,7 @@ TEST_F(Navigation, TheChoicesOfAnEarlierDayComeBack) {
     const Orbitor::NavigationBar& bar = *today.host.getNavigationBar();
     EXPECT_TRUE(bar.IsItemExcluded(kPanTag) && !bar.IsLinkedToGyrobox());
     EXPECT_EQ(cube.location, corner);
+    EXPECT_FALSE(cube.enabled);  // this host has none today
     EXPECT_EQ(bar.GetToolbar()->GetPosition(), edge);
   }
 }

@@ -75,7 +75,6 @@ OrbitorNavBarParameters& OrbitorNavBarObserver::getParameters() {
     seen = now;
   };
   const GyroboxParameters& cube = m_manager->GetGyrobox()->GetParameters();
-  follow(m_parameters.gyroboxEnabled, m_seen.gyroboxEnabled, cube.enabled);
   follow(m_parameters.placement, m_seen.placement, cube.location);
   follow(m_parameters.linkedToGyrobox, m_seen.linkedToGyrobox,
          m_manager->IsNavigationBarLinkedToGyrobox());

@@ -50,8 +50,8 @@ class OrbitorNavBarObserver : public Orbitor::NavigationBarObserver {
   OrbitorNavBarObserver(Orbitor::NavigationBar* bar, Orbitor::ViewManager* manager,
                         LumivistSpaceMouse* spaceMouse);
 
-  // Cube and link may also be set directly. The parameters follow, but for what the host has
-  // changed in them and not applied yet.
+  // The cube's corner and the link may also be set directly. The parameters follow, but for what
+  // the host has changed in them and not applied yet.
   OrbitorNavBarParameters& getParameters();
   int takeClickedTag() { return std::exchange(m_clickedTag, 0); }
   int takeFlyoutTag() { return std::exchange(m_flyoutTag, 0); }
@@ -71,7 +71,7 @@ class OrbitorNavBarObserver : public Orbitor::NavigationBarObserver {
  private:
   Orbitor::ViewManager* m_manager;
   LumivistSpaceMouse* m_spaceMouse;              // or null
-  OrbitorNavBarParameters m_parameters, m_seen;  // `m_seen`: cube and link at the last look
+  OrbitorNavBarParameters m_parameters, m_seen;  // `m_seen`: corner and link at the last look
   int m_clickedTag = 0, m_flyoutTag = 0, m_contextMenuTag = 0;
 };
 

@@ -3,11 +3,21 @@
 #include "modeldefn/toponet/core/Deleter.h"
 #include "modeldefn/toponet/repair/FaceEdits.h"
 #include "modeldefn/toponet/repair/Orientation.h"
+#include "modeldefn/toponet/repair/Spaces.h"
 
 namespace krModeling::CNetTopo {
 namespace {
 
 bool isBad(Edge edge) { return edge.numCoedges() > 2; }
+
+// Whether it hangs by one edge, which is bad, and has others.
+bool isWinged(Face face) {
+  const kr::vector<Coedge> sides = coedgesOf(face);
+  const auto isShared = [](Coedge side) { return side.edge().numCoedges() > 1; };
+  const auto hinge = std::ranges::find_if(sides, isShared);
+  return sides.size() > 1 && hinge != sides.end() && isBad(hinge->edge()) &&
+         std::ranges::none_of(hinge + 1, sides.end(), isShared);
+}
 
 // The edges at the vertex that faces lead to from this one, corner by corner.
 kr::set<Edge> fanOf(Edge first, Vertex vertex) {
@@ -65,18 +75,11 @@ bool ComputeManifold::perform(Topology*& result) const {
   Topology* copy = m_topology.clone();
   if (!copy) return false;
   Deleter deleter;
-  for (Face face = copy->firstFace(); face; face = copy->next(face)) {
-    int sides = 0, shared = 0, bad = 0;
-    for (Coedge coedge : coedgesOf(face)) {
-      ++sides;
-      shared += coedge.edge().numCoedges() > 1;
-      bad += isBad(coedge.edge());
-    }
-    if (bad == 0) continue;
-    const bool isInside = bad == sides, isWinged = !isInside && shared == 1;
-    if ((isInside && !m_keepInsideFaces) || (isWinged && !m_keepWingedFaces))
-      deleter.deleteFace(face);
-  }
+  if (!m_keepInsideFaces)
+    for (Face face : findInsideFaces(*copy)) deleter.deleteFace(face);
+  if (!m_keepWingedFaces)
+    for (Face face = copy->firstFace(); face; face = copy->next(face))
+      if (isWinged(face)) deleter.deleteFace(face);
   deleter.apply(*copy);
   if (m_orient) orientOutwards(*copy);
   result = copy;

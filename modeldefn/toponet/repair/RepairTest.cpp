@@ -104,6 +104,67 @@ TEST(Manifold, CleansACopyOfWingsAndInnerWalls) {
   EXPECT_EQ(describe(*t), before);
 }
 
+void addSquares(Topology& t) {
+  std::vector<Point> points;
+  for (int i = 0; i < 16; ++i) points.emplace_back(i / 4, i % 4, 0);
+  const std::vector<Vertex> v = addVertices(t, points);
+  for (int i = 0; i < 12; ++i)
+    if (i % 4 < 3)
+      makePolygonFace(
+          t, Normal::zAxis,
+          addLoop(t, t.allocFace(nullptr), {v[i], v[i + 4], v[i + 5], v[i + 1]}).face());
+}
+
+// Two arcs cut a corner off a square, whose sides they touch.
+void addRoundedSquare(Topology& t) {
+  const double middle = 1 + std::sqrt(0.5);
+  const std::vector<Vertex> v = addVertices(
+      t, {{0, 0, 0}, {2, 0, 0}, {2, 1, 0}, {2, 2, 0}, {1, 2, 0}, {0, 2, 0}, {middle, middle, 0}});
+  const SplineRef arc = circle({1, 1, 0}, 1, kPi / 2);
+  setCurveProjectVertices(t, t.allocEdge(v[2], v[6]), arc, false);
+  setCurveProjectVertices(t, t.allocEdge(v[6], v[4]), arc, false);
+  for (const std::vector<Vertex>& corners :
+       {std::vector{v[0], v[1], v[2], v[6], v[4], v[5]}, {v[2], v[3], v[4], v[6]}})
+    makePolygonFace(t, Normal::zAxis, addLoop(t, t.allocFace(nullptr), corners).face());
+}
+
+// The end faces of the middle square have only edges with three faces or more, as walls inside
+// have. Turned all round, the sheet itself is left within the body.
+TEST(Manifold, OfSweptSheetsOnlyTheOutsideStays) {
+  const struct {
+    const char* name;
+    void (*addSheet)(Topology&);
+    bool isTurned, isSheetDeleted;
+    double area, volume;
+  } cases[] = {
+      {"squares", addSquares, false, false, 42, 18},
+      {"squares, turned", addSquares, true, false, 84 * kPi, 63 * kPi},
+      {"squares, turned, without the sheet", addSquares, true, true, 84 * kPi, 63 * kPi},
+      {"a wall of two faces that touches the outside", addRoundedSquare, false, false, 24, 8},
+      {"a hollow ring", [](Topology& t) { addFrame(t); }, true, false, 192 * kPi, 96 * kPi},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    Topology t;
+    c.addSheet(t);
+    const kr::set<Entity> sheet = allFaces(t);
+    Expansion chosen(sheet);
+    if (c.isTurned)
+      revolve(t, chosen, {{-2, 0, 0}, Normal::yAxis}, 2 * kPi, tolerances());
+    else
+      extrude(t, chosen, {0, 0, 2}, tolerances());
+    if (c.isSheetDeleted)
+      for (const Entity& face : sheet) t.deleteFace(face.asFace());
+    ComputeManifold cleaner(t);
+    cleaner.deleteInsideNMface(true);
+    Topology* result = nullptr;
+    ASSERT_TRUE(cleaner.perform(result));
+    const kr::Reference<Topology> body(result);
+    EXPECT_TRUE(isSolid(*body, c.area, c.volume));
+    EXPECT_EQ(badVerticesAndEdges(*body), std::pair(0, 0));
+  }
+}
+
 void reverseEverySecondFace(Topology& t) {
   bool turn = false;
   for (Face face = t.firstFace(); face; face = t.next(face))

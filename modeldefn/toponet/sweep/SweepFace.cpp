@@ -34,6 +34,16 @@ SplineRef sideOf(const Tolerances& tolerances, Coedge coedge) {
   return side;
 }
 
+// Those that sweep a wall. At a pole a loop goes on elsewhere in the same place, across an edge
+// without a curve or none at all.
+kr::vector<Coedge> withoutPoles(const Tolerances& tolerances, const kr::vector<Coedge>& coedges) {
+  kr::vector<Coedge> sides;
+  for (Coedge coedge : coedges)
+    if (coedge.edge().curve() || !tolerances.isG0(coedge.v1().position(), coedge.v2().position()))
+      sides.append(coedge);
+  return sides;
+}
+
 struct SweptSide {
   SurfaceRef wall;  // u runs along the rail, v along the side
   SplineRef path;   // of the side's start
@@ -174,7 +184,7 @@ bool runsAlong(const Tolerances& tolerances, Coedge coedge, const SplineRef& far
 
 // The loop from the first far side on, or nothing if it runs elsewhere.
 kr::vector<Coedge> inStep(const Tolerances& tolerances, Loop loop, const SweptSides& swept) {
-  kr::vector<Coedge> coedges = coedgesOf(loop);
+  kr::vector<Coedge> coedges = withoutPoles(tolerances, coedgesOf(loop));
   for (int turn = 0; turn < coedges.size(); ++turn) {
     if (std::ranges::equal(coedges, swept, [&](Coedge coedge, const SweptSide& side) {
           return runsAlong(tolerances, coedge, side.farSide);
@@ -208,11 +218,12 @@ kr::vector<EdgeLink> buildWalls(Topology& topology, const kr::vector<Coedge>& co
                                 Edge farSide, const kr::vector<Coedge>& loopThere) {
   const int n = coedges.size();
   const bool runsBack = !rails.isEmpty() && rails[0].reversed;
+  const auto endOf = [&](int k) { return coedges[(k + 1) % n].v1(); };  // also across a pole
   kr::map<Edge, int> uses;
   for (Coedge coedge : coedges) ++uses[coedge.edge()];
   kr::set<Vertex> feet;  // of walls
-  for (Coedge coedge : coedges)
-    if (uses[coedge.edge()] == 1) feet.insert(coedge.v1()), feet.insert(coedge.v2());
+  for (int k = 0; k < n; ++k)
+    if (uses[coedges[k].edge()] == 1) feet.insert(coedges[k].v1()), feet.insert(endOf(k));
 
   kr::map<Vertex, EdgeLink> paths;
   kr::map<Vertex, Vertex> ends;
@@ -234,7 +245,7 @@ kr::vector<EdgeLink> buildWalls(Topology& topology, const kr::vector<Coedge>& co
   kr::vector<EdgeLink> farLoop;
   for (int k = 0; k < n; ++k) {
     const Coedge coedge = coedges[k];
-    const Vertex from = ends[coedge.v1()], to = ends[coedge.v2()];
+    const Vertex from = ends[coedge.v1()], to = ends[endOf(k)];
     if (farSides.contains(coedge.edge())) {
       const EdgeLink there = farSides[coedge.edge()];
       farLoop.append({there.edge, !there.reversed});
@@ -248,7 +259,7 @@ kr::vector<EdgeLink> buildWalls(Topology& topology, const kr::vector<Coedge>& co
     farSides[coedge.edge()] = side;
     farLoop.append(side);
     if (isThere || uses[coedge.edge()] > 1) continue;
-    const EdgeLink near = paths[coedge.v1()], next = paths[coedge.v2()];
+    const EdgeLink near = paths[coedge.v1()], next = paths[endOf(k)];
     const Loop wall = topology.allocLoop(topology.allocFace(nullptr), near.edge, near.reversed,
                                          side.edge, side.reversed, next.edge, !next.reversed,
                                          coedge.edge(), !coedge.reversed());
@@ -310,9 +321,10 @@ void SweepFace::sweep(int index, double t) {
     paths.append(trimmedCopy(rail->curve(), rail->getParam(0), rail->getParam(splits ? t : 1)));
 
   const Loop outline = sweep->coedges[0].loop();
-  kr::vector<kr::vector<Coedge>> loops{sweep->coedges};
+  kr::vector<kr::vector<Coedge>> loops{
+      rails.size() == 1 ? withoutPoles(m_tolerances, sweep->coedges) : sweep->coedges};
   for (Loop loop : loopsOf(outline.face()))
-    if (loop != outline) loops.append(coedgesOf(loop));
+    if (loop != outline) loops.append(withoutPoles(m_tolerances, coedgesOf(loop)));
   kr::vector<SweptSides> swept;
   for (const kr::vector<Coedge>& loop : loops) {
     kr::vector<SplineRef> sides;

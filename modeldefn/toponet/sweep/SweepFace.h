@@ -28,13 +28,13 @@ class SweepFace {
 
   // Sweeps up to the fraction t of the rails, which are split there. So is a face between two of
   // them, whose near part serves as a wall. Walls overlap where the face is wider than a bend.
-  // Changes nothing at their start, or when a curve is missing. A closed rail ends at its start, so
-  // it is swept in two halves. They must go on in each other without a kink, so fitSplineToPoints
-  // (SplineFit.h) needs the tangents at their ends. Where a face lies like the cap already, as at
-  // the end of the second half, the walls join it, and there is no other cap. Along one rail the
-  // face turns as little as it can; two lead it round each other, as the edges of a thread do.
-  // Between two the face, which must have four sides, grows with their distance, and so does a
-  // wall's thickness.
+  // Changes nothing at their start, or when a curve is missing but at a pole. A closed rail ends at
+  // its start, so it is swept in two halves. They must go on in each other without a kink, so
+  // fitSplineToPoints (SplineFit.h) needs the tangents at their ends. Where a face lies like the
+  // cap already, as at the end of the second half, the walls join it, and there is no other cap.
+  // Along one rail the face turns as little as it can; two lead it round each other, as the edges
+  // of a thread do. Between two the face, which must have four sides, grows with their distance,
+  // and so does a wall's thickness.
   void sweep(int index, double t);
 
  private:

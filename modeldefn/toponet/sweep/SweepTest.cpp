@@ -1,5 +1,7 @@
 #include "modeldefn/toponet/TestSolids.h"
 #include "modeldefn/toponet/build/Extrude.h"
+#include "modeldefn/toponet/build/Revolve.h"
+#include "modeldefn/toponet/convert/FromKernel.h"
 #include "modeldefn/toponet/primitives/CurvedShapes.h"
 #include "modeldefn/toponet/primitives/OpenShapes.h"
 #include "modeldefn/toponet/repair/FaceEdits.h"
@@ -93,6 +95,31 @@ TEST(SweepFace, ASlitGetsNoWalls) {
   SweepFace(tolerances(), t, frame).sweep(0, 0.25);
   EXPECT_EQ(t.numFaces(), 10);
   EXPECT_TRUE(enclosesSolid(t, 24 + 24, 12));
+}
+
+// At its pole a turned face has an edge without a curve, and one from the kernel none.
+TEST(SweepFace, APieceOfATurnedFaceMayReachItsPole) {
+  const SplineRef profiles[] = {
+      lineCurve({3, 0, 0}, {0, 0, 6}), lineCurve({3, 0, 0}, {}),
+      transformedCopy(circle({}, 3, kPi / 2), krLinear::AffineMatrix().rotateX(kPi / 2))};
+  for (const SplineRef& profile : profiles)
+    for (bool fromKernel : {false, true}) {
+      SCOPED_TRACE(testing::Message() << &profile - profiles << " " << fromKernel);
+      Topology t;
+      Expansion side(kr::set<Entity>{addCurve(t, profile)});
+      revolve(t, side, {Point::origin, krLinear::Normal::zAxis}, 2, tolerances());
+      if (fromKernel) {
+        const auto face = convertToNQFace(t.firstFace());
+        t.deleteFace(t.firstFace());
+        convertFromNQ(face, t);
+      }
+      Coedge rim = t.firstFace().firstLoop().firstCoedge();
+      while (std::abs(rim.v1().position().z) > 1e-6) rim = rim.nextLoopCoedge();
+      addRail(t, rim.v1(), false, false);
+      const double area = measure(t).area;
+      SweepFace(tolerances(), t, t.firstFace()).sweep(0, 0.5);
+      EXPECT_TRUE(enclosesSolid(t, 2 * area + 2 * (3 + 3 + 6), 9 * 2));
+    }
 }
 
 TEST(SweepFace, ADiscAndACurvedRail) {

@@ -5,6 +5,8 @@
 #include "modeldefn/toponet/build/Extrude.h"
 #include "modeldefn/toponet/build/Revolve.h"
 #include "modeldefn/toponet/convert/FaceMeshes.h"
+#include "modeldefn/toponet/core/Deleter.h"
+#include "modeldefn/toponet/curves/EdgeChain.h"
 #include "modeldefn/toponet/curves/SplitEdge.h"
 #include "modeldefn/toponet/cut/IntersectSurface.h"
 #include "modeldefn/toponet/cut/SplitFace.h"
@@ -615,6 +617,35 @@ TEST(IntersectSurface, ReachesAVertexWhoseEdgeTouchesThePlane) {
   EXPECT_EQ(countsOf(t), (std::array{4, 7, 3}));
   EXPECT_TRUE(isDividedBy(t, plane));
   EXPECT_TRUE(hasArea(t, area));
+}
+
+// One side of the outline lies on the axis, or two that meet in the plane.
+TEST(IntersectSurface, ASliceOfATurnedPartCanBeClosed) {
+  const std::vector<Point> outlines[] = {{{}, {2, 0, 0}, {2, 0, 6}, {0, 0, 6}},
+                                         {{}, {2, 0, 0}, {2, 0, 6}, {0, 0, 6}, {0, 0, 3}}};
+  for (const std::vector<Point>& outline : outlines) {
+    Topology t;
+    const Face profile = addPolygon(t, outline);
+    makePolygonFace(t, Normal::yAxis, profile);
+    Expansion chosen(kr::set<Entity>{profile});
+    revolve(t, chosen, {Point::origin, Normal::zAxis}, 1, tolerances());
+    IntersectSurface(t, tolerances()).intersect({{0, 0, 3}, Normal::zAxis});
+    Deleter upper;
+    for (Face face = t.firstFace(); face; face = t.next(face))
+      if (std::ranges::any_of(coedgesOf(face), [](Coedge c) { return c.v1().position().z > 3.1; }))
+        upper.deleteFace(face);
+    upper.apply(t);
+    kr::vector<Edge> open, rim;
+    kr::vector<bool> reversed;
+    for (Edge edge = t.firstEdge(); edge; edge = t.next(edge))
+      if (edge.numCoedges() == 1 && edge.curve()) open.append(edge);
+    EdgeChain chain;
+    ASSERT_TRUE(chain.create(open) && chain.isClosed());
+    for (const EdgeLink& link : chain.edges())
+      rim.append(link.edge), reversed.append(link.reversed);
+    setPlanarCapSurface(tolerances(), t, t.allocLoop(t.allocFace(nullptr), rim, reversed).face());
+    EXPECT_TRUE(enclosesSolid(t, 4 + 12 + 6, 6));
+  }
 }
 
 TEST(IntersectSurface, GoesAroundHoles) {

@@ -8,6 +8,7 @@
 
 #include "krLinear/operations.h"
 #include "modeldefn/toponet/convert/FaceRegion.h"
+#include "modeldefn/toponet/convert/ToKernel.h"
 #include "modeldefn/toponet/curves/KernelCurves.h"
 #include "modeldefn/toponet/cut/BoundaryCrossings.h"
 #include "modeldefn/toponet/cut/FaceCut.h"
@@ -17,6 +18,7 @@
 #include "nq/Ring.h"
 #include "nq/nq_intersect.h"
 #include "nq/nq_surface.h"
+#include "nqInternal/faces/AreaAndVolume.h"
 
 namespace krModeling::CNetTopo {
 namespace {
@@ -271,12 +273,53 @@ void openAtPoles(Topology& topology, Face face, double tolerance,
   }
 }
 
+// Turning an edge that lies on the axis leaves a face without area between two others, and so does
+// extruding a pole, there without a surface. It has no section, and is divided where theirs end.
+void divideWithoutArea(Topology& topology, Face face, const krLinear::Plane& plane,
+                       double tolerance) {
+  std::vector<Coedge> ends;  // of pieces of its long sides
+  for (const Coedge coedge : coedgesOf(face))
+    if (coedge.edge().curve() && coedge.nextLoopCoedge().edge().curve() &&
+        std::abs(plane.eval(coedge.v2().position())) < tolerance)
+      ends.push_back(coedge);
+  if (!face.hasSingleLoop() || ends.size() != 2) return;
+  FaceCut cut{ends[0].v2(), ends[1].v2(), {}, {}};
+  if (cut.from == cut.to || distance(cut.from.position(), cut.to.position()) > tolerance) return;
+  if (face.surface()) {
+    if (!hasParamCurves(face) || nqi::faceArea(convertToNQFace(face).get()) > tolerance * tolerance)
+      return;
+    const auto uvAtEnd = [](Coedge coedge) {
+      return uvAt(*coedge.paramCurve(), domainOf(*coedge.paramCurve()).max);
+    };
+    cut.uv = paramLine(uvAtEnd(ends[0]), uvAtEnd(ends[1]));
+  }
+  Face newFace;
+  cutFace(topology, face, cut, newFace);
+}
+
+// Where a vertex on the axis was turned, an edge without a curve leads to its copy. In the plane
+// all other edges come to end at the first one, or the outline of the section would stay open.
+void joinAcrossPoles(Topology& topology, const krLinear::Plane& plane, double tolerance) {
+  for (Edge pole = topology.firstEdge(); pole; pole = topology.next(pole)) {
+    const Vertex kept = pole.v1(), copy = pole.v2();
+    if (pole.curve() || kept == copy || std::abs(plane.eval(kept.position())) > tolerance ||
+        distance(kept.position(), copy.position()) > tolerance)
+      continue;
+    kr::set<Edge> edges;
+    for (const Coedge coedge : coedgesOf(copy)) edges.insert(coedge.edge());
+    for (const Edge edge : edges)
+      if (Vertex end = kept; edge != pole) topology.detachEdgeAtVertex(edge, copy, end);
+  }
+}
+
 }  // namespace
 
 bool IntersectSurface::intersect(const krLinear::Plane& plane) {
   kr::vector<Face> faces;
   for (Face face = m_topology.firstFace(); face; face = m_topology.next(face)) faces.append(face);
   for (Face face : faces) intersectFace(face, plane);
+  for (Face face : faces) divideWithoutArea(m_topology, face, plane, m_tolerances.g0Tol());
+  joinAcrossPoles(m_topology, plane, m_tolerances.g0Tol());
   return false;
 }
 

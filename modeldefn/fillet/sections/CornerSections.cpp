@@ -9,6 +9,12 @@ namespace {
 constexpr Interval kSlackness{0.05, 0.95};  // from the sharpest corner to the bluntest
 constexpr int kMostHalvings = 20;           // down to a millionth of the range
 
+// At a contact the corner would be a crease. This far away a section keeps to its side for about a
+// thousandth of the radius.
+double placeOf(const zs_msf_header* header) {
+  return Interval{0.01, 0.99}.clamp(header->centralK[1]);
+}
+
 bool isCentred(double skew) { return std::abs(skew - 0.5) < NQ_tol_knot; }
 
 // The point of a side's end tangent that lies level with the section's point at t.
@@ -63,7 +69,7 @@ void endBeforeCorner(zs_msf_xsection* x, int side, const Vector& T, const Corner
 std::optional<Corner> cornerOf(const zs_msf_header* header, const zs_msf_xsection* cubic) {
   const int type = header->xsectType;
   if (!hasCorner(type)) return std::nullopt;
-  const double skew = header->centralK[1];
+  const double skew = placeOf(header);
   const int curved[] = {zs_msf_q_G2_on_side_from_xsectType(0, type),
                         zs_msf_q_G2_on_side_from_xsectType(1, type)};
   const int side = isCentred(skew) ? curved[0] : skew >= 0.5;
@@ -72,7 +78,7 @@ std::optional<Corner> cornerOf(const zs_msf_header* header, const zs_msf_xsectio
 
 void pullIntoCorner(const zs_msf_header* header, zs_msf_xsection* x, const SectionFrame& frame,
                     const Corner& corner) {
-  const double depth = header->centralK[0], skew = header->centralK[1];
+  const double depth = header->centralK[0], skew = placeOf(header);
   const double curvature =
       frame.kind == SectionFrame::kCircular ? 1 / x->r : curvatureVector(x, skew).length();
   // The deeper the corner, the longer the arms: from 0.1 to 0.9 of the way to it.

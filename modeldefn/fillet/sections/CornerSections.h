@@ -4,7 +4,7 @@
 
 // Sections of degree 7 whose middle is drawn towards a corner on one of the end tangents.
 // centralK[0] is the radius there as a share of the arc's, centralK[1] the corner's place from side
-// 0 to side 1.
+// 0 to side 1, though it stays just clear of the contacts.
 
 namespace msf {
 

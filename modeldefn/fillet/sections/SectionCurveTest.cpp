@@ -98,6 +98,22 @@ TEST(SectionCurve, CornersDoNotRunBack) {
     EXPECT_GT((c.at(0.5, i / 100.0) - c.at(0.5, (i - 1) / 100.0)) * chord, 0) << i;
 }
 
+TEST(SectionCurve, ACornerAtAContactStaysTangent) {
+  for (int type : {kCorner, kCornerG2OnSide0, kCornerG2OnSide1})
+    for (double place : {0, 1}) {
+      const double centralK[] = {0.5, place};
+      Corner c = wedge();
+      RollingInput in = c.input(5);
+      in.shape = {type, centralK};
+      ASSERT_EQ(c.roll(in), 1);
+      const Vector contact = c.at(0.5, place);
+      double way = 0;
+      while (distance(c.at(0.5, std::abs(place - way)), contact) < 0.01) way += 0.001;
+      const Vector start = unit(c.at(0.5, std::abs(place - way)) - contact);
+      EXPECT_LT(place ? start.y : start.z, 0.02) << type << " " << place;
+    }
+}
+
 TEST(SectionCurve, MiddleOfTheUnitArc) {
   const LeakWatch watch;
   for (int type : {0, 25, 27, 2})

@@ -6,10 +6,13 @@
 namespace krModelDefn {
 
 // A basis surface, which must not be null, with boundaries on it. They count only when it is made a
-// face: as a surface it is its basis, but never closed, and it can't be fitted. On a basis without
-// a rim, as a sphere, the face lies to the left of its boundaries. Elsewhere they may run either
-// way: unless one of them is an outer_boundary_curve, all are holes in the whole basis. An island
-// in a hole wants a surface of its own. Null ones are left out.
+// face: as a surface it is its basis, but never closed, and it can't be fitted.
+//
+// On a basis without a rim, as a sphere, and round a tube the face lies to the left of its
+// boundaries, seen against the basis's normal. So setOrientation(false) of the basis shows the rest
+// of the ball; that of this surface turns only the normal. Elsewhere boundaries may run either way:
+// unless one of them is an outer_boundary_curve, all are holes in the whole basis. An island in a
+// hole wants a surface of its own. Null ones are left out.
 class curve_bounded_surface : public bounded_surface {
  public:
   curve_bounded_surface(const kr::Reference<surface>& basis,

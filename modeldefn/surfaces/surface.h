@@ -16,7 +16,8 @@ class surface : public geometric_representation_item {
  public:
   int dim() const override { return 3; }
 
-  // False turns the normal, and nothing else.
+  // False turns the normal, and nothing else, except under the boundaries of a
+  // curve_bounded_surface.
   bool getOrientation() const { return m_orientation; }
   void setOrientation(bool orientation);
 

@@ -21,7 +21,7 @@ class ComputeManifold {
 
   // Both are off at first. They also delete the edges and vertices that only those faces use.
   void deleteWingedFacesOnNMEdge(bool on) { m_keepWingedFaces = !on; }  // hanging by a bad edge
-  void deleteInsideNMface(bool on) { m_keepInsideFaces = !on; }         // see findInsideFaces
+  void deleteInsideNMface(bool on) { m_keepInsideFaces = !on; }         // see Spaces.h
   void makeOriented(bool on) { m_orient = on; }  // see orientOutwards; on at first
 
   bool perform(Topology*& result) const;  // the result is the caller's

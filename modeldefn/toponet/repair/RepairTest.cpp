@@ -115,6 +115,13 @@ void addSquares(Topology& t) {
           addLoop(t, t.allocFace(nullptr), {v[i], v[i + 4], v[i + 5], v[i + 1]}).face());
 }
 
+void addSquaresAroundAHole(Topology& t) {
+  addSquares(t);
+  Face middle = t.firstFace();
+  for (int i = 0; i < 4; ++i) middle = t.next(middle);
+  t.deleteFace(middle);
+}
+
 // Two arcs cut a corner off a square, whose sides they touch.
 void addRoundedSquare(Topology& t) {
   const double middle = 1 + std::sqrt(0.5);
@@ -126,6 +133,14 @@ void addRoundedSquare(Topology& t) {
   for (const std::vector<Vertex>& corners :
        {std::vector{v[0], v[1], v[2], v[6], v[4], v[5]}, {v[2], v[3], v[4], v[6]}})
     makePolygonFace(t, Normal::zAxis, addLoop(t, t.allocFace(nullptr), corners).face());
+}
+
+kr::Reference<Topology> withoutInsideFaces(const Topology& t) {
+  ComputeManifold cleaner(t);
+  cleaner.deleteInsideNMface(true);
+  Topology* result = nullptr;
+  EXPECT_TRUE(cleaner.perform(result));
+  return kr::Reference<Topology>(result);
 }
 
 // The end faces of the middle square have only edges with three faces or more, as walls inside
@@ -140,6 +155,7 @@ TEST(Manifold, OfSweptSheetsOnlyTheOutsideStays) {
       {"squares", addSquares, false, false, 42, 18},
       {"squares, turned", addSquares, true, false, 84 * kPi, 63 * kPi},
       {"squares, turned, without the sheet", addSquares, true, true, 84 * kPi, 63 * kPi},
+      {"a hollow ring of squares", addSquaresAroundAHole, true, false, 112 * kPi, 56 * kPi},
       {"a wall of two faces that touches the outside", addRoundedSquare, false, false, 24, 8},
       {"a hollow ring", [](Topology& t) { addFrame(t); }, true, false, 192 * kPi, 96 * kPi},
   };
@@ -155,14 +171,28 @@ TEST(Manifold, OfSweptSheetsOnlyTheOutsideStays) {
       extrude(t, chosen, {0, 0, 2}, tolerances());
     if (c.isSheetDeleted)
       for (const Entity& face : sheet) t.deleteFace(face.asFace());
-    ComputeManifold cleaner(t);
-    cleaner.deleteInsideNMface(true);
-    Topology* result = nullptr;
-    ASSERT_TRUE(cleaner.perform(result));
-    const kr::Reference<Topology> body(result);
+    const auto body = withoutInsideFaces(t);
     EXPECT_TRUE(isSolid(*body, c.area, c.volume));
     EXPECT_EQ(badVerticesAndEdges(*body), std::pair(0, 0));
   }
+}
+
+// Each half has a pocket, and they meet in a frame.
+TEST(Manifold, AHousingOfTwoHalvesStaysHollow) {
+  Topology t;
+  const kr::vector<Loop> rims = loopsOf(addFrame(t));
+  for (int half : {1, -1})
+    for (int i : {0, 1}) {
+      kr::set<Entity> rim;
+      for (Coedge coedge : coedgesOf(rims[i])) rim.insert(coedge.edge());
+      Expansion chosen(rim);
+      const double low = i, high = 4 - i, z = half * (2 - i);
+      extrude(t, chosen, {0, 0, z}, tolerances());
+      const std::vector<Vertex> corners{vertexAt(t, {low, low, z}), vertexAt(t, {high, low, z}),
+                                        vertexAt(t, {high, high, z}), vertexAt(t, {low, high, z})};
+      makePolygonFace(t, Normal::zAxis, addLoop(t, t.allocFace(nullptr), corners).face());
+    }
+  EXPECT_TRUE(isSolid(*withoutInsideFaces(t), 96 + 24, 64 - 8));
 }
 
 void reverseEverySecondFace(Topology& t) {

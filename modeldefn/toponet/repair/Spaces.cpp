@@ -46,7 +46,7 @@ class Spaces {
   struct Space {
     double volume = 0;    // below 0 around a body
     bool isCut = false;   // by a sheet that has the space on both sides
-    bool isCell = false;  // and no cavity, as it is cut or has an outer face
+    bool isCell = false;  // for certain, not a cavity: it is cut or has an outer face
   };
 
   void add(Face face);

@@ -1,5 +1,7 @@
 #include "modeldefn/fillet/fit/FitSections.h"
 
+#include <cmath>
+
 #include "krNQ/Owned.h"
 #include "modeldefn/fillet/fit/FitEstimates.h"
 #include "modeldefn/fillet/gap/GapData.h"
@@ -84,6 +86,8 @@ void placeProbes(const zs_msf_header* header, FitSections& all) {
     const double contact = tube->tube_w;
     all.probes[0] = Probe::onProfile(tube->tube_crv, contact);
     all.probes[1] = Probe::onProfile(tube->tube_crv, contact < 0.5 ? contact + 0.5 : contact - 0.5);
+    for (double flank : {0.25, 0.75})  // these see more of a bend
+      all.probes.push_back(Probe::onProfile(tube->tube_crv, std::fmod(contact + flank, 1)));
     return;
   }
   const double step = std::min(0.5, 120 / (tube->end_angle - tube->start_angle));

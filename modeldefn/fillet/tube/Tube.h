@@ -8,9 +8,8 @@
 // A tube along a rail on surfaces; see zs_msf_init_1rail for these and the header. auto_arc 1 takes
 // the part of the circle above the surfaces and 2 that below them, each with 10 degrees to spare,
 // in place of the given angles. At a corner of the rail the tube has a mitre. `spans` are raised
-// where the circle would not be round. A tube that touches its surface (w0 1 or -1, w1 0) is fitted
-// to dist_tol there and opposite: in bends its flanks may be off by a tenth of the radius and more.
-// Others, also with w0 0.98, are round within 2 % of it.
+// where the circle would not be round. Only a tube that touches its surface (w0 1 or -1, w1 0) is
+// fitted to dist_tol: others may be off by 2 % of their radius.
 //
 // 1 built, 0 nothing had changed. -1 bad surfaces or rail (the header is freed), -2 no such
 // profile, -3 no sections, -4 no surface, -5 no extension, -8 the circle misses the surfaces.

@@ -416,12 +416,17 @@ TEST_F(TubeOnPlane, KeepsItsToleranceAllAround) {
   m_rail = Curve(nq_crv_bs(shapes::bezier(3, {{10, 40, 0}, {30, 0, 0}, {50, 40, 0}}).release()));
   const Curve spine(nq_crv_copy(m_rail));
   nq_crv_dim_down(m_rail, 2);
-  ASSERT_EQ(build({0, 0, 0, 5, 3, 0, 360}, 4), 1);
-  for (int i = 0; i <= 1000; ++i) {
-    const Vector P = m_job.at(i / 1000.0, i % 23 / 22.0);
-    double t = 0;
-    rma_clspt_crv(spine, Triple(P), 0, &t);
-    ASSERT_NEAR(distance(P, curvePoint(spine, t)), 4, 0.044);
+  const struct {
+    double radius, height, tol;
+  } cases[] = {{4, 0, 0.044}, {1, 1, 0.001}};  // around the rail, and on the plane
+  for (const auto& c : cases) {
+    ASSERT_EQ(build({0, c.height / c.radius, 0, 5, 3, 0, 360}, c.radius), 1);
+    for (int i = 0; i <= 1000; ++i) {
+      const Vector P = m_job.at(i / 1000.0, i % 23 / 22.0) - Vector(0, 0, c.height);
+      double t = 0;
+      rma_clspt_crv(spine, Triple(P), 0, &t);
+      ASSERT_NEAR(distance(P, curvePoint(spine, t)), c.radius, c.tol) << &c - cases;
+    }
   }
 }
 

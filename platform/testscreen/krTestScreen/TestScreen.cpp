@@ -130,6 +130,21 @@ void TestScreen::type(std::uint32_t symbol) {
   releaseKey(symbol);
 }
 
+void TestScreen::openMenu() {
+  const auto reply = ask(m_connection, xcb_grab_keyboard, xcb_grab_keyboard_reply, false, m_root,
+                         XCB_CURRENT_TIME, XCB_GRAB_MODE_ASYNC, XCB_GRAB_MODE_ASYNC);
+  require(reply && reply->status == XCB_GRAB_STATUS_SUCCESS, "another menu is open");
+}
+
+void TestScreen::closeMenu() {
+  xcb_ungrab_keyboard(m_connection, XCB_CURRENT_TIME);
+  finishRequests();
+}
+
+void TestScreen::useLayout(const std::string& layout) {
+  require(std::system(("setxkbmap " + layout).c_str()) == 0, "there is no such layout");
+}
+
 TestScreen::WindowId TestScreen::shownWindow() const {
   WindowId uppermost = 0;
   const auto found = [&] {

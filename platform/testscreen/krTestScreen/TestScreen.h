@@ -49,6 +49,10 @@ class TestScreen {
   void pressKey(std::uint32_t symbol);
   void releaseKey(std::uint32_t symbol);
   void type(std::uint32_t symbol);
+  // An open menu has the keyboard, whichever window has the focus.
+  void openMenu();
+  void closeMenu();
+  void useLayout(const std::string& layout);  // of the keyboard, such as "fr"
 
   // Waits until a top-level window is shown and gives the uppermost.
   WindowId shownWindow() const;

@@ -2,6 +2,9 @@
 
 #include <X11/keysym.h>
 
+#include <algorithm>
+#include <string_view>
+
 #include "krWindow/Messages.h"
 #include "krWindow/X11Reply.h"
 
@@ -20,7 +23,7 @@ constexpr struct {
     {XK_bracketright, 0xDD}, {XK_backslash, 0xDC}, {XK_semicolon, 0xBA}, {XK_apostrophe, 0xDE},
     {XK_comma, 0xBC}, {XK_period, 0xBE}, {XK_slash, 0xBF},
     {XK_KP_Multiply, 0x6A}, {XK_KP_Add, 0x6B}, {XK_KP_Subtract, 0x6D}, {XK_KP_Decimal, 0x6E},
-    {XK_KP_Separator, 0x6E}, {XK_KP_Divide, 0x6F},
+    {XK_KP_Separator, 0x6E}, {XK_KP_Divide, 0x6F}, {XK_plus, 0xBB},
     {XK_BackSpace, 0x08}, {XK_Tab, 0x09}, {XK_Clear, 0x0C}, {XK_KP_Begin, 0x0C},
     {XK_Return, 0x0D}, {XK_KP_Enter, 0x0D},
     {XK_Shift_L, kShiftKey}, {XK_Shift_R, kShiftKey}, {XK_Control_L, kControlKey},
@@ -34,6 +37,16 @@ constexpr struct {
     // clang-format on
 };
 
+// The letters and digits of an American keyboard in the order of its key codes, from that of 1 on.
+constexpr std::string_view kAmerican = "1234567890    QWERTYUIOP    ASDFGHJKL     ZXCVBNM";
+constexpr int kCodeOfOne = 10;
+
+int keyOf(xcb_keysym_t symbol) {
+  for (const auto& row : kKeys)
+    if (symbol - row.symbol < row.count) return row.key + int(symbol - row.symbol);
+  return 0;
+}
+
 }  // namespace
 
 void X11Keys::read(xcb_connection_t* connection) {
@@ -46,20 +59,37 @@ void X11Keys::read(xcb_connection_t* connection) {
   m_symbols.assign(symbols, symbols + xcb_get_keyboard_mapping_keysyms_length(reply.get()));
   m_firstCode = setup->min_keycode;
   m_perCode = reply->keysyms_per_keycode;
+  m_first = readLayout(0);
+  m_second = readLayout(2);
 }
 
-xcb_keysym_t X11Keys::symbol(xcb_keycode_t code, int level) const {
-  const int index = (code - m_firstCode) * m_perCode + level;
-  return level < m_perCode && index >= 0 && index < int(m_symbols.size()) ? m_symbols[index] : 0;
+xcb_keysym_t X11Keys::symbol(xcb_keycode_t code, int column) const {
+  const int index = (code - m_firstCode) * m_perCode + column;
+  return column < m_perCode && index >= 0 && index < int(m_symbols.size()) ? m_symbols[index] : 0;
 }
 
-int X11Keys::virtualKey(xcb_keycode_t code, bool numLock) const {
+// Letters that aren't Latin have no virtual key, nor have French digits, which need Shift. So a
+// letter or digit that no key gives belongs to the key at its place on an American keyboard.
+X11Keys::VirtualKeys X11Keys::readLayout(int firstColumn) const {
+  VirtualKeys given;
+  for (int code = 0; code < int(given.size()); ++code)
+    given[code] = keyOf(symbol(code, firstColumn));
+  VirtualKeys keys = given;
+  for (int i = 0; i < int(kAmerican.size()); ++i) {
+    const char wanted = kAmerican[i];
+    std::uint8_t& key = keys[kCodeOfOne + i];
+    const bool isFree = kAmerican.find(char(key)) == std::string_view::npos;
+    if (wanted != ' ' && isFree && std::ranges::count(given, wanted) == 0) key = wanted;
+  }
+  return keys;
+}
+
+int X11Keys::virtualKey(xcb_keycode_t code, unsigned state) const {
+  constexpr unsigned kNumLock = XCB_MOD_MASK_2;
   const xcb_keysym_t second = symbol(code, 1);
-  const bool isNumber = numLock && second >= XK_KP_Space && second <= XK_KP_9;
-  const xcb_keysym_t typed = isNumber ? second : symbol(code, 0);
-  for (const auto& row : kKeys)
-    if (typed - row.symbol < row.count) return row.key + int(typed - row.symbol);
-  return 0;
+  if (state & kNumLock && second >= XK_KP_Space && second <= XK_KP_9) return keyOf(second);
+  const unsigned layout = state >> 13 & 3;  // a third and a fourth, if any, count as the first
+  return (layout == 1 ? m_second : m_first)[code];
 }
 
 bool X11Keys::isRightControl(xcb_keycode_t code) const { return symbol(code, 0) == XK_Control_R; }

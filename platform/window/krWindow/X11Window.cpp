@@ -20,14 +20,17 @@
 namespace krWindow {
 namespace {
 
-constexpr std::uint32_t kEvents =
-    XCB_EVENT_MASK_KEY_PRESS | XCB_EVENT_MASK_KEY_RELEASE | XCB_EVENT_MASK_BUTTON_PRESS |
-    XCB_EVENT_MASK_BUTTON_RELEASE | XCB_EVENT_MASK_POINTER_MOTION | XCB_EVENT_MASK_LEAVE_WINDOW |
-    XCB_EVENT_MASK_EXPOSURE | XCB_EVENT_MASK_STRUCTURE_NOTIFY | XCB_EVENT_MASK_FOCUS_CHANGE;
+constexpr std::uint32_t kEvents = XCB_EVENT_MASK_KEY_PRESS | XCB_EVENT_MASK_KEY_RELEASE |
+                                  XCB_EVENT_MASK_BUTTON_PRESS | XCB_EVENT_MASK_BUTTON_RELEASE |
+                                  XCB_EVENT_MASK_POINTER_MOTION | XCB_EVENT_MASK_LEAVE_WINDOW |
+                                  XCB_EVENT_MASK_EXPOSURE | XCB_EVENT_MASK_STRUCTURE_NOTIFY |
+                                  XCB_EVENT_MASK_FOCUS_CHANGE | XCB_EVENT_MASK_KEYMAP_STATE;
 
 // What desktops take for a double click.
 constexpr std::uint32_t kDoubleClickMilliseconds = 500;
 constexpr int kDoubleClickPixels = 4;
+
+constexpr int kCodeOffset = 8;  // X11 counts keys from 8
 
 std::int16_t coordinate(int value) { return std::int16_t(std::clamp(value, -32768, 32767)); }
 
@@ -294,6 +297,8 @@ void X11Window::translate(const xcb_generic_event_t& event) {
     case XCB_KEY_PRESS:
     case XCB_KEY_RELEASE:
       return translateKey(as<xcb_key_press_event_t>(event), type == XCB_KEY_PRESS);
+    case XCB_KEYMAP_NOTIFY:
+      return releaseUnheard(as<xcb_keymap_notify_event_t>(event));
     default:
       if (type == XCB_MAPPING_NOTIFY || type == m_layoutEvent) m_keys.read(m_connection);
   }
@@ -320,6 +325,7 @@ void X11Window::translateConfiguration() {
 void X11Window::translateFocus(const xcb_focus_in_event_t& event, bool gained) {
   if (event.mode == XCB_NOTIFY_MODE_GRAB || event.mode == XCB_NOTIFY_MODE_UNGRAB) return;
   if (event.detail == XCB_NOTIFY_DETAIL_POINTER) return;
+  if (!gained) m_pressed.clear();
   if (m_hasFocus.exchange(gained) != gained) append(gained ? kFocusGained : kFocusLost);
 }
 
@@ -334,12 +340,24 @@ void X11Window::followHeld(unsigned mask) {
 }
 
 void X11Window::translateKey(const xcb_key_press_event_t& event, bool pressed) {
-  constexpr int kCodeOffset = 8;  // X11 counts keys from 8
-  constexpr unsigned kNumLock = XCB_MOD_MASK_2;
   followHeld(event.state);
   const std::int64_t scanCode = (event.detail - kCodeOffset) & 0xFF;
-  append(pressed ? kKeyDown : kKeyUp, m_keys.virtualKey(event.detail, event.state & kNumLock),
-         scanCode << 16 | (m_keys.isRightControl(event.detail) ? kExtendedKey : 0));
+  const Key now{m_keys.virtualKey(event.detail, event.state),
+                scanCode << 16 | (m_keys.isRightControl(event.detail) ? kExtendedKey : 0)};
+  // Until it is let go it stays the same key, even if the layout changes.
+  const Key key = m_pressed.try_emplace(event.detail, now).first->second;
+  if (!pressed) m_pressed.erase(event.detail);
+  append(pressed ? kKeyDown : kKeyUp, key.number, key.details);
+}
+
+// Comes when the keyboard is back from a grab, such as that of a menu, which was told of releases.
+void X11Window::releaseUnheard(const xcb_keymap_notify_event_t& event) {
+  std::erase_if(m_pressed, [&](const auto& pressed) {
+    const int index = pressed.first - kCodeOffset;
+    if (event.keys[index / 8] >> index % 8 & 1) return false;
+    append(kKeyUp, pressed.second.number, pressed.second.details);
+    return true;
+  });
 }
 
 void X11Window::translateButton(const xcb_button_press_event_t& event, bool pressed,

@@ -2,6 +2,7 @@
 
 #include <xcb/xcb.h>
 
+#include <map>
 #include <memory>
 #include <string>
 
@@ -30,6 +31,11 @@ class X11Window final : public Window {
   void movePointer(int x, int y) override;
 
  private:
+  struct Key {
+    int number;
+    std::int64_t details;
+  };
+
   X11Window(const char* displayName, xcb_connection_t* connection, const xcb_screen_t& screen);
 
   bool wait() override;
@@ -47,6 +53,7 @@ class X11Window final : public Window {
   void translateConfiguration();
   void translateFocus(const xcb_focus_in_event_t& event, bool gained);
   void translateKey(const xcb_key_press_event_t& event, bool pressed);
+  void releaseUnheard(const xcb_keymap_notify_event_t& event);
   void translateButton(const xcb_button_press_event_t& event, bool pressed, bool beforeWarp);
   bool completesDoubleClick(const xcb_button_press_event_t& press);
   bool precedesWarp(const xcb_generic_event_t& event);
@@ -69,6 +76,7 @@ class X11Window final : public Window {
 
   // Of the window's thread alone.
   X11Keys m_keys;
+  std::map<int, Key> m_pressed;  // as they were told, by key code
   int m_layoutEvent = -1;
   xcb_button_press_event_t m_firstClick{};
   std::int64_t m_toldPlace = 0, m_toldSize = 0;

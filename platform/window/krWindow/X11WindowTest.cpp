@@ -99,6 +99,57 @@ TEST_F(OnAScreen, KeysGiveVirtualKeys) {
   EXPECT_EQ(take().message, kKeyDown);
 }
 
+TEST_F(OnAScreen, EachLayoutHasLettersAndDigits) {
+  open();
+  screen.focus(id);
+  const struct {
+    const char* layout;
+    std::uint32_t symbol;
+    std::uint64_t key;
+  } cases[] = {{"fr", XK_ampersand, '1'},
+               {"fr", XK_apostrophe, '4'},
+               {"fr", 'q', 'Q'},
+               {"lt", XK_aogonek, '1'},
+               {"de", 'z', 'Z'},
+               {"de", '+', 0xBB},
+               {"ru", XK_Cyrillic_tse, 'W'},
+               {"ru", '.', 0xBE},
+               {"gr", ';', 'Q'},
+               {"hu", '0', '0'},
+               {"hu", XK_odiaeresis, 0},
+               {"us", ';', 0xBA},
+               {"de,ru", XK_udiaeresis, 0}};
+  for (const auto& c : cases) {
+    screen.useLayout(c.layout);
+    heard();
+    screen.type(c.symbol);
+    EXPECT_EQ(take().wParam, c.key) << c.layout << ' ' << c.symbol;
+  }
+
+  // The second layout, and a key that is held while the layout changes.
+  screen.useLayout("fr,ru -option grp:menu_toggle");
+  heard();
+  screen.pressKey('a');
+  screen.type(XK_ISO_Next_Group);
+  screen.releaseKey('a');
+  screen.type('a');
+  std::vector<std::uint64_t> keys;
+  for (const auto& [message, key, details] : heard()) keys.push_back(key);
+  EXPECT_THAT(keys, ElementsAre('A', 0, 0, 'A', 'Q', 'Q'));
+}
+
+TEST_F(OnAScreen, HearsWhatWasLetGoInAMenu) {
+  open();
+  screen.focus(id);
+  screen.pressKey('f');
+  screen.pressKey('g');
+  screen.openMenu();
+  screen.releaseKey('f');
+  screen.closeMenu();
+  EXPECT_THAT(heard(), ElementsAre(Heard{0x07, 0, 0}, Heard{0x100, 'F', 0x210000},
+                                   Heard{0x100, 'G', 0x220000}, Heard{0x101, 'F', 0x210000}));
+}
+
 TEST_F(OnAScreen, KnowsWhatWasPressedElsewhere) {
   open();
   screen.focus(screen.makeWindow(500, 0, 10, 10));

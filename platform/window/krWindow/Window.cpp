@@ -119,6 +119,23 @@ std::atomic<std::uintptr_t> sLastTimer = 0;
 
 auto nextTimer() { return std::ranges::min_element(sTimers, {}, &Timer::due); }
 
+// Until its function has returned a timer is never due: a slow one that steps a viewer, or has a
+// dialog open, would call itself without end.
+constexpr auto kNever = Clock::time_point::max();
+
+void call(Timer& timer) {
+  struct Return {
+    ~Return() {
+      for (Timer& one : sTimers)
+        if (one.id == id) one.due = due;
+    }
+    std::uintptr_t id;
+    Clock::time_point due;
+  } const atReturn{timer.id, Clock::now() + timer.period};
+  timer.due = kNever;
+  timer.function(timer.id);  // may start and stop timers
+}
+
 }  // namespace
 
 std::uintptr_t startTimer(unsigned milliseconds, void (*function)(std::uintptr_t)) {
@@ -133,18 +150,19 @@ bool stopTimer(std::uintptr_t id) {
 }
 
 bool runTimer() {
-  const auto timer = nextTimer();
-  const auto now = Clock::now();
-  if (timer == sTimers.end() || timer->due > now) return false;
-  timer->due = now + timer->period;
-  const auto [id, function] = std::pair(timer->id, timer->function);
-  function(id);  // may start and stop timers
-  return true;
+  const auto start = Clock::now();
+  bool any = false;
+  for (auto timer = nextTimer(); timer != sTimers.end() && timer->due <= start;
+       timer = nextTimer()) {
+    call(*timer);
+    any = true;
+  }
+  return any;
 }
 
 double untilTimer() {
   const auto timer = nextTimer();
-  if (timer == sTimers.end()) return -1;
+  if (timer == sTimers.end() || timer->due == kNever) return -1;
   return std::max(0.0, std::chrono::duration<double>(timer->due - Clock::now()).count());
 }
 

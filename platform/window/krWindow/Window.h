@@ -88,8 +88,8 @@ std::uint32_t messageNumber(const char16_t* name);
 // Repeating timers of the calling thread, at least 10 ms apart. `startTimer` gives 0 when it fails.
 std::uintptr_t startTimer(unsigned milliseconds, void (*function)(std::uintptr_t id));
 bool stopTimer(std::uintptr_t id);
-// Runs one timer that is due and answers whether there was one. It is due again a full period
-// later, so that slow timers leave the thread time for other work.
+// Runs each timer that is due once and answers whether there was one. So the thread has time for
+// other work however slow they are. A timer's function may call it, too: it runs the others.
 bool runTimer();
 // Seconds until the next one is due, negative without timers.
 double untilTimer();

@@ -120,5 +120,19 @@ TEST(Timer, RunsLateOneAtATime) {
   EXPECT_FALSE(stopTimer(once));
 }
 
+// Both take longer than their period and run timers, as one does that has a dialog open.
+TEST(Timer, SlowOnesRunWithinEachOtherButNotThemselves) {
+  const auto slow = [](std::uintptr_t) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(12));
+    if (++sRuns < 9) runTimer();
+  };
+  const std::uintptr_t ids[] = {startTimer(10, slow), startTimer(10, slow)};
+  std::this_thread::sleep_for(std::chrono::milliseconds(12));
+  sRuns = 0;
+  EXPECT_TRUE(runTimer());
+  EXPECT_EQ(sRuns, 2);
+  for (const std::uintptr_t id : ids) EXPECT_TRUE(stopTimer(id));
+}
+
 }  // namespace
 }  // namespace krWindow

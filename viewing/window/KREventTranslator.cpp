@@ -1,5 +1,6 @@
 #include "viewing/window/KREventTranslator.h"
 
+#include <cmath>
 #include <utility>
 
 #include "viewing/adapter/OrbitorInterface.h"
@@ -16,6 +17,8 @@ Event::Button codeOfButton(unsigned button) {
   if (button == 1) return krInput::kLeftButton;
   return button == 2 ? krInput::kMiddleButton : krInput::kRightButton;
 }
+
+float normalised(float virtualCoordinate) { return (virtualCoordinate + 1) * 0.5f; }
 
 bool isModifier(Event::Button code) {
   return code >= krInput::kFirstModifier && code <= krInput::kLastModifier;
@@ -119,6 +122,7 @@ bool KREventTranslator::pointerMessage(const krInput::NativeEvent& message) {
       return true;
     }
     case krWindow::kWheel:
+      windowToVirtual(xOf(message.lParam), yOf(message.lParam));
       mouseScroll(std::int32_t(message.wParam));
       return true;
     case krWindow::kMouseLeft:
@@ -195,6 +199,8 @@ void KREventTranslator::buttonRelease(float x, float y, unsigned button) {
 void KREventTranslator::mouseScroll(int turn) {
   if (turn == 0) return;
   refreshKeyboardState();
+  // The moves before it went unheard if another program has the keyboard, and are none of its own.
+  m_pointer = {normalised(m_virtualPointer.x), normalised(m_virtualPointer.y)};
   queueMoved(krInput::kWheel, turn > 0 ? krInput::kWheelForward : krInput::kWheelBackward,
              m_virtualPointer.x, m_virtualPointer.y);
 }
@@ -213,7 +219,7 @@ void KREventTranslator::mouseLeave() {
 
 void KREventTranslator::mouseWarp(float x, float y) {
   if (!std::exchange(m_warpPending, false)) return;
-  m_pointer = m_warpTarget;
+  m_beforeWarp = std::exchange(m_pointer, m_warpTarget);
   queueMoved(krInput::kPointerWarp, 0, x, y);
 }
 
@@ -282,10 +288,25 @@ void KREventTranslator::windowToVirtual(short x, short y) {
   m_virtualPointer = {float(x) / m_width * 2 - 1, float(m_height - y) / m_height * 2 - 1};
 }
 
+// The pointer of a tablet, a remote desktop or a virtual machine stays where the hand is, or comes
+// back there at once. The way back across the window is no move.
+void KREventTranslator::noticeIgnoredWarp(Place pointer) {
+  if (!m_beforeWarp) return;
+  const auto pixelsFrom = [&](Place place) {
+    return std::hypot((pointer.x - place.x) * m_width, (pointer.y - place.y) * m_height);
+  };
+  const float fromTarget = pixelsFrom(m_warpTarget);
+  if (fromTarget < 2) return;  // the warp itself
+  if (4 * pixelsFrom(*m_beforeWarp) < fromTarget) m_pointer = *m_beforeWarp;
+  m_beforeWarp.reset();
+}
+
 void KREventTranslator::computeCoordinates(Event* event, float x, float y) {
   event->positionX = x;
   event->positionY = y;
-  const Place previous = std::exchange(m_pointer, {(x + 1) * 0.5f, (y + 1) * 0.5f});
+  const Place pointer{normalised(x), normalised(y)};
+  noticeIgnoredWarp(pointer);
+  const Place previous = std::exchange(m_pointer, pointer);
   if (m_motionReset || m_firstPointerEvent) {
     m_motionReset = m_firstPointerEvent = false;
     if (m_mouseMode == kMouseRecentre) requestPointerWarp(0.5f, 0.5f);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <optional>
 
 #include "krInput/Input.h"
 #include "viewing/window/NativeEventTranslator.h"
@@ -72,6 +73,7 @@ class KREventTranslator : public NativeEventTranslator, public krInput::EventGen
   bool pointerMessage(const krInput::NativeEvent& message);
   bool buttonMessage(const krInput::NativeEvent& message);
   bool spaceMouseMessage(const krInput::NativeEvent& message);
+  void noticeIgnoredWarp(Place pointer);
   void refreshKeyboardState();
   void queuePlain(krInput::EventType type);
   void queueWithState(krInput::Event* event);
@@ -85,6 +87,7 @@ class KREventTranslator : public NativeEventTranslator, public krInput::EventGen
   MouseMode m_mouseMode = kMouseNormal;
   Place m_pointer{0.5f, 0.5f}, m_savedPointer{0, 0}, m_warpTarget{0, 0};  // normalised
   Place m_virtualPointer{0.5f, 0.5f};
+  std::optional<Place> m_beforeWarp;  // until the hand has moved on from there or from the target
   int m_x = 0, m_y = 0, m_width = 0, m_height = 0;
   bool m_motionReset = false;  // the next pointer event carries no delta
   bool m_firstPointerEvent = true, m_warpPending = false, m_leaveTracked = false;

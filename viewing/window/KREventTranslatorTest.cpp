@@ -121,6 +121,14 @@ TEST_F(PostedMessages, DeltasPointBackAndSkipAResize) {
   EXPECT_EQ(resized->deltaX, 0);
 }
 
+// While another program has the keyboard, the moves before it go unheard.
+TEST_F(PostedMessages, TheWheelTurnsWhereThePointerIs) {
+  moveTo(100, 100);
+  const auto turned = send({{kFocusLost}, {kWheel, 120 << 16, packed(750, 375)}}).back();
+  EXPECT_THAT((std::array{turned->positionX, turned->positionY, turned->deltaX, turned->deltaY}),
+              ElementsAre(0.5f, -0.5f, 0, 0));
+}
+
 TEST_F(PostedMessages, ThePointerIsHeldInside) {
   using T = KREventTranslator;
   const struct {
@@ -146,6 +154,15 @@ TEST_F(PostedMessages, ThePointerIsHeldInside) {
     running->translator.setMouseMode(T::kMouseNormal);
     EXPECT_EQ(send({}).back()->positionX, 0.5f);
   }
+}
+
+// A tablet's pointer can't be moved away from the pen.
+TEST_F(PostedMessages, AnIgnoredWarpIsNoMoveAcrossTheWindow) {
+  moveTo(10, 125);
+  running->translator.setMouseMode(KREventTranslator::kMouseWrap);
+  moveTo(0, 125);
+  EXPECT_NEAR(moveTo(20, 125).back()->deltaX, -0.02, 1e-6);
+  EXPECT_NEAR(moveTo(30, 125).back()->deltaX, -0.01, 1e-6);
 }
 
 TEST(KREventTranslator, HandsOnWhatAUserDoes) {

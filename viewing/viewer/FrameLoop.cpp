@@ -60,7 +60,7 @@ bool Viewer::run() {
   if (!start()) return false;
   while (!stopRequested()) {
     const GraphicsLock lock;
-    if (!krWindow::runTimer()) step();
+    step();
   }
   finish();
   return true;
@@ -121,12 +121,13 @@ bool Viewer::step() {
 }
 
 bool Viewer::update() {
-  if (stopRequested()) return false;
   PerformanceMonitor& monitor = PerformanceMonitor::instance();
   const double frameSeconds = now() - m_lastFrameTime;
   if (frameSeconds > 0 && (!getIdleState() || monitor.getForceAlwaysDraw()))
     monitor.addSample(frameSeconds);
 
+  krWindow::runTimer();  // here for hosts that step by themselves, too; no part of a frame's time
+  if (stopRequested()) return false;
   checkIdleStatus(ifReallyIdleThenSleep());
   if (stopRequested()) return false;
   m_lastFrameTime = now();

@@ -181,6 +181,31 @@ TEST_F(SleepingViewer, WakesForInputTimersPagedDataAndTheExit) {
   krSupport::TimeManager::destruct();
 }
 
+// Its function takes longer than its period.
+TEST_F(SleepingViewer, DrawsBetweenTheCallsOfASlowTimer) {
+  static int sCalls = 0;
+  const std::uintptr_t timer = krWindow::startTimer(10, [](std::uintptr_t id) {
+    std::this_thread::sleep_for(12ms);
+    if (++sCalls == 100) krWindow::stopTimer(id);
+  });
+  Host host;
+  Viewer viewer;
+  setUp(viewer, host, square(u"0 1 0", 0, 0, 1).get());
+  host.onEvent = [&](krInput::Event&) { viewer.setExitRequest(sCalls > 0); };
+  EXPECT_TRUE(viewer.run());
+  krWindow::stopTimer(timer);
+  EXPECT_LT(sCalls, 100);
+}
+
+TEST_F(Loop, RunsTimersForAHostThatStepsByItself) {
+  static int sCalls = 0;
+  const std::uintptr_t timer = krWindow::startTimer(10, [](std::uintptr_t) { ++sCalls; });
+  std::this_thread::sleep_for(12ms);
+  viewer.step();
+  krWindow::stopTimer(timer);
+  EXPECT_EQ(sCalls, 1);
+}
+
 // What is static here ends after the driver, in which a loop would hang that still drew. The pause
 // makes that certain, and the viewer's end would wait for it.
 void endWhileDrawing() {

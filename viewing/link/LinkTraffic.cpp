@@ -21,7 +21,7 @@ class OneClickInterAppHandler::Hearing {
  public:
   Hearing(OneClickInterAppHandler& handler, TdxHandle link)
       : m_handler(handler), m_link(link), m_present(handler._appLink.handle()) {
-    if (m_link != m_present) handler.switchTo(m_link);
+    if (!handler.isToPresentPartner(m_link)) handler.switchTo(m_link);
   }
   ~Hearing() {
     const TdxHandle now = m_handler._appLink.handle();  // others if a link was started meanwhile
@@ -151,11 +151,9 @@ void OneClickInterAppHandler::messageCallback(void* self, TdxHandle link, const 
 void OneClickInterAppHandler::followBusyState(TdxHandle link, const XmlDocument& document) {
   bool busy = false;
   decodeBusyFlag(document, busy);
-  if (const auto former = _formerLinks.find(link); former != _formerLinks.end()) {
-    former->second = busy;
-    return;
-  }
-  if (busy == _remoteAppBusy) return;
+  for (auto& [former, isBusy] : _formerLinks)
+    if (AppLink(former).remoteProcessId() == AppLink(link).remoteProcessId()) isBusy = busy;
+  if (!isToPresentPartner(link) || busy == _remoteAppBusy) return;
   trace("remoteAppBusy: ", busy);
   _remoteAppBusy = busy;
   handleConnectionStateChange();

@@ -79,6 +79,8 @@ std::string commandText(const std::string& command) {
          "'><Param>Tür.tpf</Param><Param>2</Param></OneClickExecute>";
 }
 
+const std::string kMuch(4 << 20, 'x');  // takes its time to arrive
+
 const char* const kWorkflow = R"(
     <ApplicationMessage Version="1.0" Name="Render" Id="m1" SenderProcessId="1"><Data>
       <Property Name="scale" Type="Double" Value="2.5"/>
@@ -106,6 +108,18 @@ const bool kSlow = tdxHub::definePartner("slow", [] {
   const std::string answer = "m1 final 0 " + std::to_string(getpid());
   partner.until([&] { return std::ranges::count(partner.heard, answer) > 0; });
   if (!partner.isRemoteAppBusy()) partner.send(commandText("thanks"), {});
+});
+
+// Calls while it is called, says much and then little, and repeats how the second answer begins.
+const bool kEager = tdxHub::definePartner("eager", [] {
+  Partner partner;
+  const ConnectionRequest parent{"Twin", getppid()};
+  std::this_thread::sleep_for(std::chrono::milliseconds(200));
+  partner.send(commandText(kMuch), parent);
+  partner.dispatch();
+  partner.send(kWorkflow, parent);
+  partner.until([&] { return partner.heard.size() >= 5; });
+  partner.send(commandText(partner.heard[1].substr(0, 6)), parent);
 });
 
 // A host that answers one workflow message, and ends on a command.
@@ -155,6 +169,29 @@ TEST(OneClickHandler, HearsAPartnerThatHasEndedSince) {
   host.ferroWorkflowFinished(&workflow, u"nobody hört");
   host.ferroWorkflowFailed(nullptr, u"nor this");
   EXPECT_EQ(testing::internal::GetCapturedStdout(), "nobody hört\nnor this\n");
+}
+
+TEST(OneClickHandler, KeepsTheOrderWithAPartnerThatCallsAtTheSameTime) {
+  const tdxHub::TestHub folders;
+  Host host;
+  FerroWorkflowMessageData message;
+  message.messageId = u"m1";
+  message.remoteAppName = u"Twin";
+  message.remoteAppProcessId = start("eager");
+  const auto isThere = [] {
+    return !AppLink::getExistingAppLinks(AppProcess::getLocalAppInfo()).empty();
+  };
+  ASSERT_TRUE(tdxHub::dispatchUntil([] {}, isThere));
+  testing::internal::CaptureStdout();
+  host.ferroWorkflowProgress(&message, u"begun");
+  std::this_thread::sleep_for(std::chrono::milliseconds(400));  // until it has said all
+
+  host.ferroWorkflowProgress(&message, IString(kMuch.c_str(), krString::kUTF8));
+  host.onCommand = [&] {
+    if (!host.workflow) host.ferroWorkflowFinished(&message, u"done");
+  };
+  EXPECT_TRUE(host.until([&] { return host.command && host.command->command == u"m1 0 x"; }));
+  testing::internal::GetCapturedStdout();
 }
 
 TEST(OneClickHandler, HearsAndAnswersAllThatAreLinked) {

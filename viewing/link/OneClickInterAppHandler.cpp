@@ -80,9 +80,17 @@ void OneClickInterAppHandler::linkStarted(TdxHandle handle) {
   const AppLink link(handle);
   trace("A link with ", link.remoteAppName(), " was started.");
   trace("Connection initiated ", link.startedByPartner() ? "remotely." : "locally.");
+  const TdxHandle present = _appLink.handle();
+  const bool isSecond = handle != present && isToPresentPartner(handle) && _appLink.start();
   startUsingLink(link);
+  if (isSecond) switchTo(present);  // what we say stays in its order
   if (link.startedByPartner()) linkStateChanged(handle);
   flushOutputQueue();
+}
+
+// Two processes that call each other at once have two links.
+bool OneClickInterAppHandler::isToPresentPartner(TdxHandle link) const {
+  return AppLink(link).remoteProcessId() == getRemoteAppProcessId();
 }
 
 void OneClickInterAppHandler::linkStateChanged(TdxHandle link) {

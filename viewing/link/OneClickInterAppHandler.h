@@ -112,6 +112,7 @@ class OneClickInterAppHandler {
   void giveUpLink();
   void linkStarted(TdxHandle link);
   void linkStateChanged(TdxHandle link);
+  bool isToPresentPartner(TdxHandle link) const;
   bool isAwaited(const OutputEntry& entry) const;
 
   bool resumeFormerLink(const std::string& name, std::int32_t processId);

@@ -6,8 +6,10 @@
 // event codes between them. Any thread may call it; a document belongs to one thread at a time.
 //
 // An application is known by a file $XDG_CONFIG_HOME/tdxhub/*.app (else below ~/.config) with the
-// lines name=..., version=1.2.3.4 and path=... A process with a server listens on a socket named
-// by its id in $XDG_RUNTIME_DIR/tdxhub, or in /tmp/tdxhub-<uid> if the user has no such folder.
+// lines name=..., version=1.2.3.4 and path=... The path is that of the program itself, by which its
+// processes are known, not of a script that starts it. A process with a server listens on a socket
+// named by its id in $XDG_RUNTIME_DIR/tdxhub, or in /tmp/tdxhub-<uid> if the user has no such
+// folder.
 //
 // Unless said otherwise, an int result is 1 for success and 0 for failure. Every call takes a
 // handle that names nothing, such as -1.

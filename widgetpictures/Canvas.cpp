@@ -131,6 +131,23 @@ void Canvas::haloed(Color color, Color rim, double rimWidth) {
   fill(color);
 }
 
+// Lays the picture's own shape under it, moved to all sides.
+void Canvas::rim(Color color, double width) {
+  Canvas shape(cairo_image_surface_get_width(m_surface), cairo_image_surface_get_height(m_surface));
+  cairo_set_source_surface(shape.m_cairo, m_surface, 0, 0);
+  cairo_paint(shape.m_cairo);
+
+  cairo_save(m_cairo);
+  cairo_identity_matrix(m_cairo);
+  cairo_set_operator(m_cairo, CAIRO_OPERATOR_DEST_OVER);
+  use(color);
+  for (int degrees = 0; degrees < 360; degrees += 45) {
+    const Point shift = polar(width, degrees);
+    cairo_mask_surface(m_cairo, shape.m_surface, shift.x, shift.y);
+  }
+  cairo_restore(m_cairo);
+}
+
 void Canvas::erase() {
   cairo_set_operator(m_cairo, CAIRO_OPERATOR_CLEAR);
   cairo_fill(m_cairo);

@@ -56,6 +56,8 @@ class Canvas {
   void outlined(Color inside, Color line, double width);
   // With a rim around it, so that it shows on any ground.
   void haloed(Color color, Color rim, double rimWidth);
+  // The same for all that is drawn so far.
+  void rim(Color color, double width);
   void erase();
 
   void save(const std::filesystem::path& file) const;  // as PNG; throws when that fails

@@ -8,6 +8,14 @@ namespace {
 
 constexpr double kLine = 1.5;
 
+// The bar at rest is half clear, and dark lines alone would be lost over dark scenes.
+Album::Painter rimmed(Album::Painter paint) {
+  return [=](Canvas& c) {
+    paint(c);
+    c.rim(kWhite, 1);
+  };
+}
+
 void cube(Canvas& c) {
   c.polygon({{0, -10}, {9, -5}, {9, 5}, {0, 10}, {-9, 5}, {-9, -5}})
       .outlined(kPaper, kSlate, kLine);
@@ -123,12 +131,14 @@ void drawMarks(const Album& album) {
   const auto chevron = [](Canvas& c) {
     c.lines({{-3, -1.5}, {0, 1.5}, {3, -1.5}}).stroke(kSlate, 1.3);
   };
-  add("CLOSE", 45, [](Canvas& c) { c.box(-4, -0.7, 4, 0.7).box(-0.7, -4, 0.7, 4).fill(kSlate); });
-  add("CUSTOMIZE", 0,
-      [](Canvas& c) { c.box(-3, -3, 3, -2).box(-3, -1, 3, 0).box(-3, 1, 3, 2).fill(kSlate); });
-  add("FLYOUT", 0, [](Canvas& c) { c.polygon({{-3, -2}, {3, -2}, {0, 2}}).fill(kSlate); });
-  add("MOREVERTICAL", 0, chevron);
-  add("MOREHORIZONTAL", 90, chevron);
+  add("CLOSE", 45,
+      rimmed([](Canvas& c) { c.box(-4, -0.7, 4, 0.7).box(-0.7, -4, 0.7, 4).fill(kSlate); }));
+  add("CUSTOMIZE", 0, rimmed([](Canvas& c) {
+        c.box(-3, -3, 3, -2).box(-3, -1, 3, 0).box(-3, 1, 3, 2).fill(kSlate);
+      }));
+  add("FLYOUT", 0, rimmed([](Canvas& c) { c.polygon({{-3, -2}, {3, -2}, {0, 2}}).fill(kSlate); }));
+  add("MOREVERTICAL", 0, rimmed(chevron));
+  add("MOREHORIZONTAL", 90, rimmed(chevron));
 
   constexpr double kPanel = 225 / 255.0, kGrip = 187 / 255.0;
   const std::pair<std::string, double> corners[] = {
@@ -168,7 +178,7 @@ void drawBar(const Album& album) {
       {"HalcyonNavBarLook", 24, eye},
       {"HalcyonNavBarPreviousView", 24, back},
   };
-  for (const auto& [name, side, paint] : buttons) album.addCentered(name, side, paint);
+  for (const auto& [name, side, paint] : buttons) album.addCentered(name, side, rimmed(paint));
 }
 
 }  // namespace krWidgetPictures

@@ -222,6 +222,23 @@ TEST_F(WidgetsOnScreen, TheBarSwitchesTools) {
   }
 }
 
+TEST_F(WidgetsOnScreen, TheRestingBarShowsOverDarkScenes) {
+  Display::setBackgroundColor(0, 0, 0, 1);
+  moveTo({20, 20});
+  settle();
+  look("rest");
+  const Picture picture = pictureOf(viewer);
+  for (const int tag : {kPanTag, kZoomTag, kOrbitTag, kLookTag, kPreviousViewTag}) {
+    const Vector2 middle = onBar(tag);
+    int darkest = 255, lightest = 0;
+    for (int i = 0; i < 20 * 20; ++i) {
+      const int green = picture.at(int(middle.x) - 10 + i % 20, int(middle.y) - 10 + i / 20).green;
+      darkest = std::min(darkest, green), lightest = std::max(lightest, green);
+    }
+    EXPECT_GT(lightest, darkest + 40) << tag;
+  }
+}
+
 TEST_F(WidgetsOnScreen, TheStoryboardPlays) {
   Orbitor::Storyboard board;
   board.SetOrbitor(manager().GetOrbitor());

@@ -114,9 +114,9 @@ bool KREventTranslator::keyMessage(const krInput::NativeEvent& message) {
 bool KREventTranslator::pointerMessage(const krInput::NativeEvent& message) {
   switch (message.message) {
     case krWindow::kMouseMoved: {
+      windowToVirtual(xOf(message.lParam), yOf(message.lParam));  // where the next key is pressed
       const bool focused = isFocused();
       if (!focused && !(m_stealFocus && window() && window()->familyFocused())) return true;
-      windowToVirtual(xOf(message.lParam), yOf(message.lParam));
       mouseMotion(m_virtualPointer.x, m_virtualPointer.y);
       if (!focused) window()->takeFocus();
       return true;

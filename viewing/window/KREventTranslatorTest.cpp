@@ -121,12 +121,15 @@ TEST_F(PostedMessages, DeltasPointBackAndSkipAResize) {
   EXPECT_EQ(resized->deltaX, 0);
 }
 
-// While another program has the keyboard, the moves before it go unheard.
-TEST_F(PostedMessages, TheWheelTurnsWhereThePointerIs) {
+// While another program has the keyboard, moves go unheard.
+TEST_F(PostedMessages, TheWheelAndKeysActWhereThePointerIs) {
   moveTo(100, 100);
   const auto turned = send({{kFocusLost}, {kWheel, 120 << 16, packed(750, 375)}}).back();
   EXPECT_THAT((std::array{turned->positionX, turned->positionY, turned->deltaX, turned->deltaY}),
               ElementsAre(0.5f, -0.5f, 0, 0));
+  EXPECT_TRUE(moveTo(250, 125).isEmpty());
+  const auto pressed = send({{kFocusGained}, {kKeyDown, 'A'}}).back();
+  EXPECT_THAT((std::array{pressed->positionX, pressed->positionY}), ElementsAre(-0.5f, 0.5f));
 }
 
 TEST_F(PostedMessages, ThePointerIsHeldInside) {

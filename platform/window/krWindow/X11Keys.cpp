@@ -37,9 +37,13 @@ constexpr struct {
     // clang-format on
 };
 
-// The letters and digits of an American keyboard in the order of its key codes, from that of 1 on.
-constexpr std::string_view kAmerican = "1234567890    QWERTYUIOP    ASDFGHJKL     ZXCVBNM";
+// What the keys of an American keyboard give, in the order of their codes, from that of 1 on.
+// Others lie between them.
+constexpr std::string_view kAmerican = R"(1234567890-=  QWERTYUIOP[]  ASDFGHJKL;'` \ZXCVBNM,./)";
 constexpr int kCodeOfOne = 10;
+
+bool isLetter(int key) { return key >= 'A' && key <= 'Z'; }
+bool isLetterOrDigit(int key) { return isLetter(key) || (key >= '0' && key <= '9'); }
 
 int keyOf(xcb_keysym_t symbol) {
   for (const auto& row : kKeys)
@@ -68,18 +72,21 @@ xcb_keysym_t X11Keys::symbol(xcb_keycode_t code, int column) const {
   return column < m_perCode && index >= 0 && index < int(m_symbols.size()) ? m_symbols[index] : 0;
 }
 
-// Letters that aren't Latin have no virtual key, nor have French digits, which need Shift. So a
-// letter or digit that no key gives belongs to the key at its place on an American keyboard.
+// A layout without Latin letters counts as American. In others a key that gives nothing, such as ü,
+// has what an American one gives at its place, unless another key gives that. A letter or digit
+// also goes before other signs there: French digits need Shift.
 X11Keys::VirtualKeys X11Keys::readLayout(int firstColumn) const {
   VirtualKeys given;
   for (int code = 0; code < int(given.size()); ++code)
     given[code] = keyOf(symbol(code, firstColumn));
+  const bool isLatin = std::ranges::any_of(given, isLetter);
   VirtualKeys keys = given;
   for (int i = 0; i < int(kAmerican.size()); ++i) {
-    const char wanted = kAmerican[i];
+    if (kAmerican[i] == ' ') continue;
+    const int american = keyOf(kAmerican[i]);
     std::uint8_t& key = keys[kCodeOfOne + i];
-    const bool isFree = kAmerican.find(char(key)) == std::string_view::npos;
-    if (wanted != ' ' && isFree && std::ranges::count(given, wanted) == 0) key = wanted;
+    const bool isFree = key == 0 || (isLetterOrDigit(american) && !isLetterOrDigit(key));
+    if (!isLatin || (isFree && std::ranges::count(given, american) == 0)) key = american;
   }
   return keys;
 }

@@ -113,12 +113,12 @@ TEST_F(OnAScreen, EachLayoutHasLettersAndDigits) {
                {"de", 'z', 'Z'},
                {"de", '+', 0xBB},
                {"ru", XK_Cyrillic_tse, 'W'},
-               {"ru", '.', 0xBE},
+               {"ru", XK_Cyrillic_yu, 0xBE},
                {"gr", ';', 'Q'},
                {"hu", '0', '0'},
                {"hu", XK_odiaeresis, 0},
                {"us", ';', 0xBA},
-               {"de,ru", XK_udiaeresis, 0}};
+               {"de,ru", XK_udiaeresis, 0xDB}};
   for (const auto& c : cases) {
     screen.useLayout(c.layout);
     heard();

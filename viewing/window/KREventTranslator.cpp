@@ -219,7 +219,8 @@ void KREventTranslator::mouseLeave() {
 
 void KREventTranslator::mouseWarp(float x, float y) {
   if (!std::exchange(m_warpPending, false)) return;
-  m_beforeWarp = std::exchange(m_pointer, m_warpTarget);
+  if (!m_beforeWarp) m_beforeWarp = m_pointer;  // in a corner there are two warps
+  m_pointer = m_warpTarget;
   queueMoved(krInput::kPointerWarp, 0, x, y);
 }
 

@@ -166,6 +166,9 @@ TEST_F(PostedMessages, AnIgnoredWarpIsNoMoveAcrossTheWindow) {
   moveTo(0, 125);
   EXPECT_NEAR(moveTo(20, 125).back()->deltaX, -0.02, 1e-6);
   EXPECT_NEAR(moveTo(30, 125).back()->deltaX, -0.01, 1e-6);
+  moveTo(0, 0);
+  send({});  // the second warp
+  EXPECT_NEAR(moveTo(20, 10).back()->deltaX, -0.02, 1e-6);
 }
 
 TEST(KREventTranslator, HandsOnWhatAUserDoes) {

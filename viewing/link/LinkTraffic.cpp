@@ -20,8 +20,10 @@ OneClickInterAppHandler& handlerOf(void* self) {
 class OneClickInterAppHandler::Hearing {
  public:
   Hearing(OneClickInterAppHandler& handler, TdxHandle link)
-      : m_handler(handler), m_link(link), m_present(handler._appLink.handle()) {
-    if (!handler.isToPresentPartner(m_link)) handler.switchTo(m_link);
+      : m_handler(handler),
+        m_link(handler.firstLinkBeside(link)),
+        m_present(handler._appLink.handle()) {
+    if (m_link != m_present) handler.switchTo(m_link);
   }
   ~Hearing() {
     const TdxHandle now = m_handler._appLink.handle();  // others if a link was started meanwhile
@@ -151,9 +153,10 @@ void OneClickInterAppHandler::messageCallback(void* self, TdxHandle link, const 
 void OneClickInterAppHandler::followBusyState(TdxHandle link, const XmlDocument& document) {
   bool busy = false;
   decodeBusyFlag(document, busy);
+  const std::int32_t partner = AppLink(link).remoteProcessId();
   for (auto& [former, isBusy] : _formerLinks)
-    if (AppLink(former).remoteProcessId() == AppLink(link).remoteProcessId()) isBusy = busy;
-  if (!isToPresentPartner(link) || busy == _remoteAppBusy) return;
+    if (AppLink(former).remoteProcessId() == partner) isBusy = busy;
+  if (partner != getRemoteAppProcessId() || busy == _remoteAppBusy) return;
   trace("remoteAppBusy: ", busy);
   _remoteAppBusy = busy;
   handleConnectionStateChange();

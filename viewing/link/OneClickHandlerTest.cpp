@@ -178,20 +178,24 @@ TEST(OneClickHandler, KeepsTheOrderWithAPartnerThatCallsAtTheSameTime) {
   message.messageId = u"m1";
   message.remoteAppName = u"Twin";
   message.remoteAppProcessId = start("eager");
-  const auto isThere = [] {
-    return !AppLink::getExistingAppLinks(AppProcess::getLocalAppInfo()).empty();
+  FerroWorkflowMessageData toAnother = message;
+  toAnother.remoteAppProcessId = start("worker");
+  const auto areThere = [] {
+    return AppLink::getExistingAppLinks(AppProcess::getLocalAppInfo()).size() == 2;
   };
-  ASSERT_TRUE(tdxHub::dispatchUntil([] {}, isThere));
+  ASSERT_TRUE(tdxHub::dispatchUntil([] {}, areThere));
   testing::internal::CaptureStdout();
   host.ferroWorkflowProgress(&message, u"begun");
   std::this_thread::sleep_for(std::chrono::milliseconds(400));  // until it has said all
 
   host.ferroWorkflowProgress(&message, IString(kMuch.c_str(), krString::kUTF8));
+  host.ferroWorkflowProgress(&toAnother, u"turns from the partner");
   host.onCommand = [&] {
     if (!host.workflow) host.ferroWorkflowFinished(&message, u"done");
   };
   EXPECT_TRUE(host.until([&] { return host.command && host.command->command == u"m1 0 x"; }));
   testing::internal::GetCapturedStdout();
+  kill(toAnother.remoteAppProcessId, SIGKILL);
 }
 
 TEST(OneClickHandler, HearsAndAnswersAllThatAreLinked) {

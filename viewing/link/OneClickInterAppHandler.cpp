@@ -47,6 +47,16 @@ void OneClickInterAppHandler::startUsingLink(const AppLink& link) {
   if (link.handle() == _appLink.handle()) return;
   if (_appLink.state() != kTdxStopped) trace("Disconnecting from: ", getRemoteAppName());
   switchTo(link.handle());
+  if (const TdxHandle first = firstLinkBeside(link.handle()); first != link.handle())
+    switchTo(first);
+}
+
+// Two processes that call each other at once have two links. What we say goes over the first of
+// them that is still there, and so stays in its order.
+TdxHandle OneClickInterAppHandler::firstLinkBeside(TdxHandle link) {
+  TdxHandle& first = _firstLinks[AppLink(link).remoteProcessId()];
+  if (!AppLink(first).start()) first = link;
+  return first;
 }
 
 // The present partner may have said more than has been dispatched, or have messages waiting until
@@ -80,17 +90,9 @@ void OneClickInterAppHandler::linkStarted(TdxHandle handle) {
   const AppLink link(handle);
   trace("A link with ", link.remoteAppName(), " was started.");
   trace("Connection initiated ", link.startedByPartner() ? "remotely." : "locally.");
-  const TdxHandle present = _appLink.handle();
-  const bool isSecond = handle != present && isToPresentPartner(handle) && _appLink.start();
   startUsingLink(link);
-  if (isSecond) switchTo(present);  // what we say stays in its order
   if (link.startedByPartner()) linkStateChanged(handle);
   flushOutputQueue();
-}
-
-// Two processes that call each other at once have two links.
-bool OneClickInterAppHandler::isToPresentPartner(TdxHandle link) const {
-  return AppLink(link).remoteProcessId() == getRemoteAppProcessId();
 }
 
 void OneClickInterAppHandler::linkStateChanged(TdxHandle link) {

@@ -109,10 +109,10 @@ class OneClickInterAppHandler {
 
   void startUsingLink(const AppLink& link);
   void switchTo(TdxHandle link);
+  TdxHandle firstLinkBeside(TdxHandle link);
   void giveUpLink();
   void linkStarted(TdxHandle link);
   void linkStateChanged(TdxHandle link);
-  bool isToPresentPartner(TdxHandle link) const;
   bool isAwaited(const OutputEntry& entry) const;
 
   bool resumeFormerLink(const std::string& name, std::int32_t processId);
@@ -127,6 +127,7 @@ class OneClickInterAppHandler {
   HubInit _hubInit;
   AppLink _appLink;
   std::map<TdxHandle, bool> _formerLinks;  // not yet ended, and whether their partners are busy
+  std::map<std::int32_t, TdxHandle> _firstLinks;  // by the partner's process
   const std::uint16_t _port;
   bool _listening = false;
   std::deque<OutputEntry> _outputQueue;

@@ -113,26 +113,22 @@ struct Timer {
   Clock::duration period;
   void (*function)(std::uintptr_t);
   Clock::time_point due;
+  bool runs = false;
 };
 thread_local std::vector<Timer> sTimers;
 std::atomic<std::uintptr_t> sLastTimer = 0;
 
 auto nextTimer() { return std::ranges::min_element(sTimers, {}, &Timer::due); }
 
-// Until its function has returned a timer is never due: a slow one that steps a viewer, or has a
-// dialog open, would call itself without end.
-constexpr auto kNever = Clock::time_point::max();
-
 void call(Timer& timer) {
   struct Return {
     ~Return() {
       for (Timer& one : sTimers)
-        if (one.id == id) one.due = due;
+        if (one.id == id) one.runs = false;
     }
     std::uintptr_t id;
-    Clock::time_point due;
-  } const atReturn{timer.id, Clock::now() + timer.period};
-  timer.due = kNever;
+  } const atReturn{timer.id};
+  timer.runs = true;
   timer.function(timer.id);  // may start and stop timers
 }
 
@@ -154,6 +150,10 @@ bool runTimer() {
   bool any = false;
   for (auto timer = nextTimer(); timer != sTimers.end() && timer->due <= start;
        timer = nextTimer()) {
+    timer->due = Clock::now() + timer->period;
+    // One that steps a viewer, or has a dialog open, would call itself without end. It still wakes
+    // that viewer.
+    if (timer->runs) continue;
     call(*timer);
     any = true;
   }
@@ -162,7 +162,7 @@ bool runTimer() {
 
 double untilTimer() {
   const auto timer = nextTimer();
-  if (timer == sTimers.end() || timer->due == kNever) return -1;
+  if (timer == sTimers.end()) return -1;
   return std::max(0.0, std::chrono::duration<double>(timer->due - Clock::now()).count());
 }
 

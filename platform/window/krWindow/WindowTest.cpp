@@ -125,6 +125,7 @@ TEST(Timer, SlowOnesRunWithinEachOtherButNotThemselves) {
   const auto slow = [](std::uintptr_t) {
     std::this_thread::sleep_for(std::chrono::milliseconds(12));
     if (++sRuns < 9) runTimer();
+    EXPECT_GE(untilTimer(), 0);  // a viewer that it steps doesn't sleep for ever
   };
   const std::uintptr_t ids[] = {startTimer(10, slow), startTimer(10, slow)};
   std::this_thread::sleep_for(std::chrono::milliseconds(12));

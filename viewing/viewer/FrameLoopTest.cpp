@@ -183,7 +183,8 @@ TEST_F(SleepingViewer, WakesForInputTimersPagedDataAndTheExit) {
 
 // Its function takes longer than its period.
 TEST_F(SleepingViewer, DrawsBetweenTheCallsOfASlowTimer) {
-  static int sCalls = 0;
+  static int sCalls;
+  sCalls = 0;
   const std::uintptr_t timer = krWindow::startTimer(10, [](std::uintptr_t id) {
     std::this_thread::sleep_for(12ms);
     if (++sCalls == 100) krWindow::stopTimer(id);
@@ -198,7 +199,8 @@ TEST_F(SleepingViewer, DrawsBetweenTheCallsOfASlowTimer) {
 }
 
 TEST_F(Loop, RunsTimersForAHostThatStepsByItself) {
-  static int sCalls = 0;
+  static int sCalls;
+  sCalls = 0;
   const std::uintptr_t timer = krWindow::startTimer(10, [](std::uintptr_t) { ++sCalls; });
   std::this_thread::sleep_for(12ms);
   viewer.step();

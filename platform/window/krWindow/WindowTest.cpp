@@ -102,6 +102,7 @@ TEST(Window, MessageNumbers) {
 int sRuns = 0;
 
 TEST(Timer, RunsLateOneAtATime) {
+  sRuns = 0;
   EXPECT_LT(untilTimer(), 0);
   EXPECT_FALSE(runTimer());
   const std::uintptr_t id = startTimer(300, [](std::uintptr_t) { ++sRuns; });

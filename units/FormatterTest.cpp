@@ -290,6 +290,16 @@ TEST(Formatter, ReadsTheSettingMadeLast) {
   EXPECT_EQ(read(formatter, u"١٢,٥ m", kMeter), 12.5);
 }
 
+TEST(Formatter, ADecimalCommaAloneLeavesOutTheGroups) {
+  Formatter formatter;
+  formatter.SetNumberDecimalSeparator(u",");
+  EXPECT_EQ(written(formatter, 1234567.5, kMeter), u"1234567,50 meter");
+  formatter.SetNumberDecimalDigits(0);
+  EXPECT_EQ(read(formatter, written(formatter, 1234, kMeter), kMeter), 1234);
+  formatter.SetNumberGroupSeparator(u",");
+  EXPECT_EQ(written(formatter, 1234, kMeter), u"1,234 meter");
+}
+
 TEST(Formatter, ReadsFractionsWhereBlanksSeparateGroups) {
   Formatter formatter;
   formatter.SetNumberGroupSeparator(u" ");

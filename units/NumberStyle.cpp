@@ -183,7 +183,10 @@ void NumberStyle::writeDigits(TextWriter& out, double magnitude, int decimals,
   if (format < NumberFormat::ScientificUpper || format > NumberFormat::Number) return out.fail();
   const bool isUpper =
       format == NumberFormat::ScientificUpper || format == NumberFormat::GeneralUpper;
-  const bool isGrouped = format == NumberFormat::Number && groupSizes[0] != 0;
+  // A host that only sets a decimal comma leaves that of the groups, and "1,234" would be read as
+  // 1.234.
+  const bool isGrouped = format == NumberFormat::Number && groupSizes[0] != 0 &&
+                         tokenAt(m_texts[GroupSeparator].c_str()).token != DecimalSeparator;
 
   const auto isDigit = [](char c) { return c >= '0' && c <= '9'; };
   char text[512];  // the largest number has 309 digits before the point, and 99 may follow

@@ -41,6 +41,7 @@ GeometryData& GeometryData::operator=(const GeometryData& other) {
   const std::scoped_lock lock(m_stateMutex, other.m_stateMutex);
   m_totals = other.m_totals;
   m_loadState = other.getLoadState();
+  m_serial = ++sLastSerial;
   return *this;
 }
 

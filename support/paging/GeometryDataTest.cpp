@@ -42,6 +42,13 @@ TEST(GeometryData, CountsAndMeasuresWhatWasBuiltByHand) {
   EXPECT_EQ(box, BoundingBox({0, 0, 0}, {5, 6, 7}));
 }
 
+TEST(GeometryData, AnothersMeshesAreAnotherContent) {
+  const kr::Reference<GeometryData> data = new GeometryData;
+  const auto before = data->getSerial();
+  *data = *kr::Reference<GeometryData>(new GeometryData);
+  EXPECT_NE(data->getSerial(), before);
+}
+
 // A mesh of 4 vertices with a channel of 3 components, and an empty mesh.
 class AttributeFile : public testing::Test {
  protected:

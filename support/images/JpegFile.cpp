@@ -124,6 +124,9 @@ bool JpegFile::startCompressing(std::FILE* destination) {
     record.in_color_space = JCS_RGB;
     jpeg_set_defaults(&record);
     jpeg_set_quality(&record, m_quality, TRUE);
+    // At half the resolution the colours of thin lines and letters fade. Films keep it for players.
+    if (m_quality == 100 && m_stream->file.isOpen())
+      record.comp_info[0].h_samp_factor = record.comp_info[0].v_samp_factor = 1;
     record.density_unit = m_densityUnit;
     record.X_density = asDensity(m_xDensity);
     record.Y_density = asDensity(m_yDensity);

@@ -22,7 +22,8 @@ class JpegFile : public RasterFile {
   void setRes(int width, int height, bool flip);
   void setRGB(const unsigned char* rgb, int width, int height, bool flip);
   void setDensity(int unit, int x, int y);
-  void setQuality(int quality) { m_quality = quality; }  // 1 to 100
+  // 1 to 100. Below 100, and in memory, colours have half the resolution of the brightness.
+  void setQuality(int quality) { m_quality = quality; }
 
   bool write(const krString::IString& path, int quality);
   bool write(const krString::IString& path, const TileSet& tiles);

@@ -63,7 +63,7 @@ const Format kFormats[] = {
        file.setRGB(pixels, kWidth, kHeight);
        return file.write(path);
      }},
-    {"JPEG", krPicture::readJpeg, 5,  // colour is kept for every other pixel
+    {"JPEG", krPicture::readJpeg, 2,
      [](const IString& path, const TileSet& tiles) {
        JpegFile file;
        file.setRes(kWidth, kHeight, false);
@@ -110,6 +110,22 @@ TEST(RasterFile, TilesAndBuffersGiveThePictureTheRightWayUp) {
     EXPECT_TRUE(format.writeBuffer(folder.path(u"büffer"), bottomFirstRGB().data())) << format.name;
     EXPECT_LE(largestError(format, folder.path(u"büffer")), format.tolerance) << format.name;
   }
+}
+
+TEST(RasterFile, ThinLinesKeepTheirColourInTheBestJpegFiles) {
+  const krOS::TestFolder folder;
+  constexpr int kSide = 32, kLine = 9;
+  std::vector<unsigned char> rgb(3 * kSide * kSide, 255);
+  for (int y = 0; y < kSide; ++y)
+    rgb[3 * (y * kSide + kLine) + 1] = rgb[3 * (y * kSide + kLine) + 2] = 0;
+  JpegFile file;
+  file.setRGB(rgb.data(), kSide, kSide, false);
+  krPicture::Picture picture;
+  ASSERT_TRUE(file.write(folder.path(u"a.jpg"), 100));
+  ASSERT_TRUE(krPicture::load(folder.path(u"a.jpg").asWChar(), picture));
+  const unsigned char* pixel = &picture.bytes[4 * (16 * kSide + kLine)];
+  EXPECT_GT(pixel[0], 250);
+  EXPECT_LT(pixel[1], 5);
 }
 
 TEST(RasterFile, InputThatDoesNotFitMakesNoFile) {

@@ -153,7 +153,19 @@ bool EnvironmentCreator::compute() {
 void EnvironmentCreator::resampleSource(Texture& texture, int resolution,
                                         krUtil::Progress& progress) {
   setImageResolution(texture.image, texture.layout, resolution, texture.scale);
-  reparameterizeImage(m_sourceLayout, m_source, texture.layout, texture.image, 3, 3, progress);
+  // Samples further apart than the source's pixels would miss a small sun or count it twice. So a
+  // large panorama is shrunk first. Crosses and spheres, which have edges, get more samples.
+  const int enough = 2 * std::max(1, getImageResolution(texture.image, texture.layout));
+  const int given = getImageResolution(m_source, m_sourceLayout);
+  const bool isShrunk = given > enough && m_sourceLayout == kLatLongLayout;
+  HdrImage shrunk;
+  if (isShrunk) {
+    setImageResolution(shrunk, kLatLongLayout, enough, 1);
+    rescaleImage(m_source, shrunk);
+  }
+  const int samples = isShrunk ? 3 : std::max(3, 3 * given / enough);
+  reparameterizeImage(m_sourceLayout, isShrunk ? shrunk : m_source, texture.layout, texture.image,
+                      samples, samples, progress);
 }
 
 void EnvironmentCreator::computeBackdropTexture(krUtil::Progress& progress) {

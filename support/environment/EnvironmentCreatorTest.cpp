@@ -71,6 +71,24 @@ TEST_F(Environment, CrossesHaveWholeFacesAtEveryResolution) {
   }
 }
 
+TEST_F(Environment, ASmallSunIsAsBrightWhereverItStands) {
+  creator.setBackdropParameters(true, kLatLongLayout, 1 / 16.0f, false);
+  creator.setDiffuseParameters(false, kLatLongLayout, 1, 1);
+  creator.setSpecularParameters(false, kLatLongLayout, 1, 1);
+  creator.setReflectParameters(false, kLatLongLayout, 1);
+  HdrImage sky(1024, 512);
+  for (int place = 0; place < 8; ++place) {
+    krImage::fillBlack(sky);
+    for (int i = 0; i < 9; ++i) sky.pixel(400 + place + i % 3, 300 + place + i / 3).r = 1000;
+    HdrFile file;
+    file.bindFrom(sky);
+    ASSERT_TRUE(file.save(path, true) && creator.initialize(path) && creator.compute());
+    const double brightness =
+        krImage::imageAverage(saved(&EnvironmentCreator::saveBackdropTexture)).r;
+    EXPECT_NEAR(brightness / krImage::imageAverage(sky).r, 1, 0.2) << place;
+  }
+}
+
 TEST_F(Environment, LessGlossBlursMore) {
   double difference = 0;
   for (const float glossiness : {1.0f, 0.0f}) {

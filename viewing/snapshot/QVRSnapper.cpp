@@ -27,10 +27,11 @@ namespace {
 constexpr int kTileSide = 512;  // without margins; every device has targets of that size
 constexpr int kDevicePollMilliseconds = 10, kDeviceWaitMilliseconds = 10'000;
 
-EColorWriteEnable channelsOf(ColorMask mask) {
+EColorWriteEnable channelsOf(ColorMask mask, bool addsAlpha) {
   constexpr ColorMask kKnown[] = {kRedMask,   kGreenMask, kBlueMask,
                                   kColorMask, kAlphaMask, kColorAndAlphaMask};
-  return std::ranges::count(kKnown, mask) ? EColorWriteEnable(mask) : kWriteNone;
+  if (!std::ranges::count(kKnown, mask)) return kWriteNone;
+  return EColorWriteEnable(addsAlpha ? mask | kAlphaMask : mask);
 }
 
 // A layer is snapped at once, or its colours first and then its alpha.
@@ -232,7 +233,8 @@ bool QVRSnapper::snapTile() {
 
   drawTile(*context, origin - Pixels{m_margin, m_margin});
   if (!m_renderer->copyRenderedBuffer(tile->getData(), m_layers.format, {m_margin, m_margin},
-                                      end - origin, channelsOf(m_request.mask)))
+                                      end - origin,
+                                      channelsOf(m_request.mask, m_request.addsAlpha)))
     return false;
   ++m_tilesDrawn;
   reportProgress();

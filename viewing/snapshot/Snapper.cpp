@@ -69,7 +69,9 @@ void Snapper::setLayerName(int layer, const IString& name) {
 bool Snapper::snap(int width, int height, int drawElements, ColorMask mask, int layer,
                    bool drawing) {
   if (!findLayer(layer) || !isFeasible(width, height, 1, m_layers.format)) return false;
-  m_request = {width, height, drawElements, mask, drawing};
+  // Without an alpha a picture of colours would be clear.
+  const bool addsAlpha = !(mask & kAlphaMask) && !m_layers.withAlpha.contains(layer);
+  m_request = {width, height, drawElements, mask, drawing, addsAlpha};
   m_layers.current = layer;
 
   // The layers outlast a failed try, as the next one may fill them after all.
@@ -85,6 +87,7 @@ bool Snapper::snap(int width, int height, int drawElements, ColorMask mask, int 
   }
   if (outcome == Outcome::kFailed) clearTileSets();
   if (outcome == Outcome::kDone && (mask & kColorMask)) notePage(*m_layers.tileSets[layer]);
+  if (outcome == Outcome::kDone && (mask & kAlphaMask)) m_layers.withAlpha.insert(layer);
   return outcome == Outcome::kDone;
 }
 

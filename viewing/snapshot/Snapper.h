@@ -1,5 +1,6 @@
 #pragma once
 
+#include <set>
 #include <utility>
 
 #include "support/application/Progress.h"
@@ -11,7 +12,8 @@
 
 namespace krViewing {
 
-// The channels that a snapshot fills; any other sum of them fills none.
+// The channels that a snapshot fills; any other sum of them fills none. Without an
+// alpha of its own a layer gets that of its colours.
 enum ColorMask : int {
   kRedMask = 1,
   kGreenMask = 2,
@@ -54,12 +56,14 @@ class Snapper : public kr::Thing {
   struct Layers {
     HdrFormat format = kLowDynamicRange;
     kr::vector<kr::Reference<krSupport::TileSet>> tileSets;
-    int current = 0;  // the one snapped last
+    int current = 0;          // the one snapped last
+    std::set<int> withAlpha;  // layers that were snapped with a mask that has it
   };
 
   virtual kr::Reference<Camera> getCamera() { return nullptr; }
   virtual kr::Reference<ViewState> getViewState() { return nullptr; }
   // Writes the next frame of the window, without the navigation widgets, to a JPEG or TIFF file.
+  // That has no alpha, so the MovieWriter doesn't take it: films are made of `snap` and `save`.
   virtual void saveViewport(const IString& path) = 0;
 
   void setSettings(const SnapperSettings& settings) { m_settings = settings; }
@@ -99,6 +103,7 @@ class Snapper : public kr::Thing {
     int drawElements = 0;
     ColorMask mask = kColorAndAlphaMask;
     bool drawing = true;
+    bool addsAlpha = false;  // to the channels of the mask
   };
   struct Split {
     float x = 0, y = 0, width = 1, height = 1;

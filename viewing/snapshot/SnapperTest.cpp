@@ -458,6 +458,25 @@ TEST_F(Snapshots, LayersAreFilledInPassesAndNamed) {
   EXPECT_FALSE(snap(640, 480));
 }
 
+TEST_F(Snapshots, OfColoursAloneAreNotClear) {
+  SnapperSettings settings;
+  for (const double alpha : {1.0, 0.0})
+    for (const char16_t* name : {u"a.tif", u"a.jpg"}) {
+      settings.setBackgroundColor(1, 1, 1, alpha);
+      snapper->setSettings(settings);
+      snapper->createTileSets(160, 120, 1, kLowDynamicRange);
+      for (const int elements : {0, int(kElements)})  // as in a film that begins with nothing
+        ASSERT_TRUE(snapper->snap(160, 120, elements, kColorMask, 0, false));
+      ASSERT_TRUE(snapper->save(folder.path(name)));
+      krPicture::Picture picture;
+      ASSERT_TRUE(krPicture::load(folder.path(name).asWChar(), picture));
+      const unsigned char* pixel = &picture.bytes[4 * (80 * 160 + 40)];  // of the red square
+      EXPECT_GT(pixel[0], 250);
+      EXPECT_LT(pixel[1], 5);
+      EXPECT_EQ(pixel[3], 255);
+    }
+}
+
 TEST_F(Snapshots, FilesTellTheirDensity) {
   SnapperSettings settings;
   settings.setDensity(kPerCentimetre, 118);

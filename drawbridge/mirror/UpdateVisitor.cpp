@@ -31,7 +31,7 @@ using krScene::Node;
 namespace {
 
 constexpr int kFirstOwnFlag = Node::kDirtyImage;  // from here on each class numbers its own
-constexpr int kLightGripObjectID = -1;
+constexpr int kNoLinesObjectID = -1;              // of what strokes of a pen pass over
 // Packets are applied in batches so small that their nodes are still in the processor's cache, and
 // that their memory serves the next ones.
 constexpr int kPacketsInBatch = 64;
@@ -452,6 +452,7 @@ void UpdateVisitor::apply(krScene::ImageGeometry& image) {
     ImageNode* node = named(new ImageNode, image);
     node->setGeometry(converter->getQuad());
     node->setDepthState(RenderItem::_State(image.getDepthState()));
+    node->ObjectID(kNoLinesObjectID);  // its rim may lie in a clear part of the picture
     bridge = addRenderNode(image, node);
   }
   PacketRef packet;
@@ -552,7 +553,7 @@ ARenderNode* UpdateVisitor::createGrip(krScene::Locator& locator) {
     auto* node = queryAs<RenderNode>(bridge ? bridge->getRenderNode() : nullptr);
     if (!node) continue;
     RenderNode* clone = node->Clone();
-    if (light && light->isIllumination()) clone->ObjectID(kLightGripObjectID);
+    if (light && light->isIllumination()) clone->ObjectID(kNoLinesObjectID);
     clone->setParent(group);
     hideFromSecondaryRays(*clone);
     group->World()->Add(clone);

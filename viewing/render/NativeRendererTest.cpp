@@ -368,6 +368,19 @@ TEST_F(Frames, EachStyleDrawsLinesAndLeavesNoTrace) {
   EXPECT_EQ(frame().countDifferent(plain), 0);
 }
 
+// As for trees and people, which would stand in frames.
+TEST_F(Frames, StrokesLeaveOutTheRimsOfPictures) {
+  Display::setBackgroundColor(1, 1, 1, 1);
+  viewer.getStyleProxy(0)->setStyleType(krQVR::kStyleScannedStroke);
+  const Picture bare = frame();
+  const Ref<krScene::ImageGeometry> picture = new krScene::ImageGeometry;
+  picture->setColor(1, 1, 1, 0);
+  picture->setMatrix(shift(11, 6, 3).scale(3));
+  root->insertChild(picture);
+  frame();
+  EXPECT_EQ(frame().countDifferent(bare), 0);
+}
+
 // Many squares that are turned about one middle in one plane, a smaller one closely behind, and a
 // small one that stands out by 0.04 mm, if the eye is 1 m away.
 TEST_F(Frames, StylesHaveLinesOnlyWhereAnEdgeIsSeen) {

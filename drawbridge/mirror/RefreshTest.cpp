@@ -501,6 +501,19 @@ TEST_F(Mirror, AGripShowsItsTemplateWhereverThatStands) {
   EXPECT_FALSE(root->isDirty());
 }
 
+// Its place, which is all that its box has, lies beside the view.
+TEST_F(Mirror, AnIconThatReachesIntoTheViewIsSeen) {
+  const Ref<krScene::ImageGeometry> icon = new krScene::ImageGeometry;
+  icon->setUniqueId(u"grip template");
+  icon->setOrientationConstraint(krScene::ImageGeometry::kFaceViewer);
+  icon->setIsFixedPixelSize(true);
+  icon->setProperty(Node::kOffscreen, true);
+  const Ref<Grip> grip = new Grip;
+  grip->setMatrix(shift(1.25, 0));
+  root->insertChild(groupOf({icon, grip}));
+  EXPECT_EQ(count(frame(), kRed), 8 * 32);
+}
+
 TEST_F(Mirror, OverlaysAreDrawnFromTheGreatestZ) {
   for (const double z : {1, 3, 2, 3}) {
     const Ref<Node> node = makeSquare(1);
@@ -550,6 +563,9 @@ TEST_F(Mirror, LinesPointsCirclesAndPicturesFollowTheirEdits) {
   const Picture picture = frame();
   EXPECT_NEAR(count(picture, kGreen), 3 * 32, 3);
   EXPECT_NEAR(count(picture, {0, 0, 1, 1}), 78, 6);
+  const krSupport::BoundingBox marked = point->updateBoundingBox(true);  // its size is in pixels
+  EXPECT_EQ(marked.min, krLinear::Point(0, 0, 0.5));
+  EXPECT_EQ(marked.max, marked.min);
   EXPECT_NEAR(count(picture, kRed), 90, 10);
   EXPECT_EQ(count(picture, {1, 1, 0, 1}), 16 * 16);
   EXPECT_FALSE(root->isDirty() || point->isDirty());
@@ -563,6 +579,10 @@ TEST_F(Mirror, LinesPointsCirclesAndPicturesFollowTheirEdits) {
     image->setOrientationConstraint(constraint);
     EXPECT_EQ(count(frame(), {1, 1, 0, 1}), pixels);
   }
+  image->setOrientationConstraint(krScene::ImageGeometry::kFaceViewer);
+  image->setIsFixedPixelSize(true);
+  frame();
+  EXPECT_EQ(image->updateBoundingBox(true).size().asVector().length(), 0);
 }
 
 TEST_F(Mirror, TextIsCutToItsWidthAndStandsOnItsOrigin) {

@@ -462,6 +462,7 @@ void UpdateVisitor::apply(krScene::ImageGeometry& image) {
     node->setOrientationConstraint(image.getOrientationConstraint());
     packet = newPacket(node);
     announce(*packet, kChangeOther);  // the world has another place for what faces the viewer
+    image.dirtyBoundingBox(true, false);
   }
   finishNode(image, bridge.get(), packet);
 }
@@ -554,6 +555,7 @@ ARenderNode* UpdateVisitor::createGrip(krScene::Locator& locator) {
     if (!node) continue;
     RenderNode* clone = node->Clone();
     if (light && light->isIllumination()) clone->ObjectID(kNoLinesObjectID);
+    group->SetFlag(clone->Flags() & kNodeHasBillboard);  // so its box doesn't tell what is in view
     clone->setParent(group);
     hideFromSecondaryRays(*clone);
     group->World()->Add(clone);

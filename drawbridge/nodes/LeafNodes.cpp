@@ -52,6 +52,7 @@ void ImageNode::setOrientationConstraint(int mode) {
   if (mode < 0 || mode > ImageGeometry::kTurnAboutY) mode = ImageGeometry::kUnconstrained;
   if (mode == m_orientationConstraint) return;
   m_orientationConstraint = mode;
+  ClearFlag(kNodeBoxValid);
   if (mode == ImageGeometry::kUnconstrained) {
     RemoveAttachment(Billboard::InterfaceID());
     return ClearFlag(kNodeHasBillboard);
@@ -93,7 +94,12 @@ void ImageNode::RealizeNode(ADrawContext& context, QVR::Graphics::TraversalState
 }
 
 SBox3 ImageNode::ComputeWorldBox() {
-  return toWorld(m_geometry ? m_geometry->ModelBox() : SBox3());
+  SBox3 box = m_geometry ? m_geometry->ModelBox() : SBox3();
+  if (isMarker()) {
+    box = {};  // only its place, as its size is in pixels
+    box.IncludePoint(0, 0, 0);
+  }
+  return toWorld(box);
 }
 
 IChangePacket* TextNode::NewChangePacket() { return new TextNodeChangePacket(this); }
@@ -102,9 +108,14 @@ IChangePacket* LineNode::NewChangePacket() { return new LineNodeChangePacket(thi
 
 PointNode::PointNode(const krLinear::Point& position, double radius) {
   Model({.mCenter = toVector(position), .mRadius = radius});
+  mModelBox = {};  // without the radius, as that is in pixels
+  mModelBox.IncludePoint(position.x, position.y, position.z);
   auto* billboard = new Billboard;
   billboard->Mode(kFacesCamera);
   billboard->FixedScaleFactor(1);
+  // Else the part that is marked would hide half of it. So does a face only where it is nearly
+  // grazed: a quarter is missing at 20 degrees.
+  billboard->Lift(float(radius));
   billboard->AnchorPosition({float(position.x), float(position.y), float(position.z)});
   attach(*this, billboard);
 }

@@ -20,6 +20,7 @@ class ImageNode : public RenderNode {
   void setOrientationConstraint(int mode);
   bool fixedPixelSize() const { return m_fixedPixelSize; }  // counts only with a constraint
   void setFixedPixelSize(bool on);
+  bool isMarker() const { return m_fixedPixelSize && m_orientationConstraint; }
   bool setDepthState(RenderItem::_State state);  // before it is first drawn; always true
   const IString& label() const { return getName(); }
 

@@ -6,7 +6,8 @@
 
 namespace krScene {
 
-// A marker. It has a box only through its bridge.
+// A marker: a disk that faces the viewer. What it marks doesn't hide it, nor does a wall before it
+// that is thinner than its radius. It has a box only through its bridge.
 class PointGeometry : public Geometry {
  public:
   enum { kDirtyPosition = 10, kDirtySize, kDirtyColor };
@@ -23,7 +24,7 @@ class PointGeometry : public Geometry {
     setDirty(kDirtyPosition);
   }
 
-  double getSize() const { return m_marker.size; }
+  double getSize() const { return m_marker.size; }  // its radius in pixels
   void setSize(double size) {
     m_marker.size = size;
     setDirty(kDirtySize);

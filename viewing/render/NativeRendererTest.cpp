@@ -166,6 +166,21 @@ TEST_F(Frames, AColorIsTheSameOnPartsLinesAndPictures) {
   }
 }
 
+// From a radius behind the part on, which is 0.5 here.
+TEST_F(Frames, APointOnAPartIsAWholeDiskAndOneBehindItIsHidden) {
+  const Ref<krScene::PointGeometry> point = new krScene::PointGeometry;
+  point->setColor(0, 0, 1);
+  point->setSize(5);
+  root->insertChild(point);
+  for (const double y : {4., -1., 9.}) {  // of the eye, above the middle of the red square
+    viewer.getCamera(0)->setView({4, y, 10}, {4, 4, 0}, {0, 1, 0});
+    for (const auto& [z, pixels] : {std::pair(0., 69), {-1., 0}}) {
+      point->setPosition({4, 4, z});
+      EXPECT_NEAR(frame().count(kBlue), pixels, pixels / 20) << y << ' ' << z;
+    }
+  }
+}
+
 TEST_F(Frames, APartThatIsPutAboveTheOthersHasItsColorThere) {
   viewer.setDrawElements(127);
   const auto part = square(u"0.502 0.251 0.749", 10, 7, 2);

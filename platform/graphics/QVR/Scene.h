@@ -414,6 +414,8 @@ class Billboard : public ARefCounted {
   void AnchorPosition(const vec3<float>& anchor) { mAnchor = anchor; }
   float FixedScaleFactor() const { return mScale; }  // pixels for one unit; 0: not fixed
   void FixedScaleFactor(float pixels) { mScale = pixels; }
+  float Lift() const { return mLift; }  // towards the eye, for which it stays where it is
+  void Lift(float pixels) { mLift = pixels; }
 
   // The node's matrix, turned and scaled for the context's view.
   mat4<float> Apply(const mat4<float>& world, const ADrawContext& context) const;
@@ -421,7 +423,7 @@ class Billboard : public ARefCounted {
  private:
   int mMode = 0;
   vec3<float> mAxis{0, 0, 1}, mAnchor;
-  float mScale = 0;
+  float mScale = 0, mLift = 0;
 };
 
 // How large a pixel is at a point of the world.

@@ -36,7 +36,7 @@ float pixelSize(const ADrawContext& context, const vec3<float>& point) {
 mat4<float> Billboard::Apply(const mat4<float>& world, const ADrawContext& context) const {
   const mat4<float> camera =
       context.ViewMatrix() ? inverse(context.ViewMatrix()->mMatrix.mMatrix) : mat4<float>();
-  const vec3<float> place = transformPoint(mAnchor, world);
+  vec3<float> place = transformPoint(mAnchor, world);
   vec3<float> axes[3] = {row(world, 0), row(world, 1), row(world, 2)};
   const float sizes[3] = {length(axes[0]), length(axes[1]), length(axes[2])};
   // Right, up and towards the viewer, whichever way the view's own z runs.
@@ -52,6 +52,15 @@ mat4<float> Billboard::Apply(const mat4<float>& world, const ADrawContext& conte
     if (length(from) < 1e-3f) from = across(normalize(axes[1])), to = across(up);
     const float angle = std::atan2(dot(axis, cross(from, to)), dot(from, to));
     for (vec3<float>& v : axes) v = rotate(v, axis, angle);
+  }
+  if (mLift > 0 && context.ViewMatrix() && context.ProjMatrix()) {
+    const float* const projection = context.ProjMatrix()->mMatrix.mMatrix.m;
+    const bool isPerspective = projection[11] != 0;
+    const vec3<float> toEye = isPerspective ? normalize(row(camera, 3) - place) : screen[2];
+    // It must not leave the view, which begins where projected depths are 0.
+    const float depth = transformPoint(place, context.ViewMatrix()->mMatrix.mMatrix).z;
+    const float room = std::abs(depth + projection[14] / projection[10]);
+    place = place + toEye * std::min(mLift * pixelSize(context, place), 0.9f * room);
   }
   if (mScale > 0) {
     const float size = mScale * pixelSize(context, place);

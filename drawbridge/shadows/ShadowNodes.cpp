@@ -4,7 +4,7 @@
 #include <ranges>
 #include <unordered_set>
 
-#include "drawbridge/nodes/RenderNode.h"
+#include "drawbridge/nodes/LeafNodes.h"
 #include "drawbridge/shadows/CutAgent.h"
 #include "drawbridge/shadows/NativeShadowCaster.h"
 #include "drawbridge/shadows/ShadowManager.h"
@@ -69,6 +69,21 @@ krLinear::Range3d boxOf(Node& node) {
   return box;
 }
 
+// Texts, lines and points have no part in shadows, nor have markers, whose size is in pixels. What
+// isn't drawn yet may have one.
+bool mayHaveShadow(const Node& leaf) {
+  const QVRBridge* const bridge = QVRBridge::of(leaf);
+  if (!bridge) return true;
+  const auto* const image = queryAs<ImageNode>(bridge->getRenderNode());
+  return renderNodeOf(leaf) && !(image && image->isMarker());
+}
+
+// Hosts keep what they may bring back. Most leaves are shown, which is told much faster.
+bool isDeleted(const Node& node) {
+  if (node.isWorldVisible()) return false;
+  return node.getIsDeleted() || (node.hasParents() && isDeleted(*node.getParent(0)));
+}
+
 // Whether the node is one of these or lies below one.
 bool isBelow(const Node& node, const krScene::ShadowCaster::NodeIds& ids) {
   if (ids.contains(node.getUniqueId())) return true;
@@ -121,6 +136,7 @@ std::vector<RenderNode*> NativeShadowCaster::renderNodesOf(const NodeIds& ids, b
   std::vector<RenderNode*> nodes;
   for (const kr::Reference<Node>& leaf : collectNodesFromIDs(ids)) {
     if (onlyInView && !(leaf->getVisibilityMask() & getVisibilityMask())) continue;
+    if (!mayHaveShadow(*leaf)) continue;
     if (RenderNode* const node = renderNodeOf(*leaf))
       nodes.push_back(node);
     else
@@ -181,6 +197,7 @@ krLinear::Range3d NativeShadowCaster::calcBoundingBox(const NodeIds& ids) {
   krLinear::Range3d all;
   for (const kr::Reference<Node>& leaf : collectNodesFromIDs(ids)) {
     if (!(leaf->getVisibilityMask() & getVisibilityMask())) continue;
+    if (!mayHaveShadow(*leaf) || isDeleted(*leaf)) continue;
     const krLinear::Range3d box = boxOf(*leaf);
     if (box.isUnbounded()) await(*leaf);
     all.unite(box);

@@ -3,6 +3,8 @@
 #include <random>
 
 #include "drawbridge/mirror/TestEdits.h"
+#include "scene/geometry/ImageGeometry.h"
+#include "scene/geometry/TextGeometry.h"
 #include "scene/lod/LodCollapse.h"
 #include "support/environment/DynamicTextures.h"
 #include "viewing/viewer/TestViewer.h"
@@ -117,6 +119,33 @@ TEST_F(HostCalls, TheShadowGoesWithAPartWhoseAssemblyIsHidden) {
   EXPECT_EQ(draw().countDifferent(hidden), 0);
   assembly->setIsVisible(true);
   EXPECT_GT(draw().countDifferent(shown, 20), 100);
+}
+
+// As for notes and pins on a product that throws one. A pin was as large as 32 pixels of the
+// shadow's map, and a text or a deleted part far away left few of them for the product.
+TEST_F(HostCalls, LabelsAndDeletedPartsHaveNoPartInAShadow) {
+  caster->setShadowMapSize(64);
+  Node::getNodeById(u"a")->setMatrix(shift(3, 7));
+  Stand stand(*this);
+  caster = stand.viewer.addShadowCaster(caster);
+  const auto draw = [&] {
+    for (int i = 0; i < 3; ++i) frameOf(stand.viewer);
+    return frameOf(stand.viewer);
+  };
+  const Picture bare = draw();
+  const Ref<krScene::ImageGeometry> pin = new krScene::ImageGeometry;
+  pin->setOrientationConstraint(krScene::ImageGeometry::kFaceViewer);
+  pin->setIsFixedPixelSize(true);
+  const Ref<krScene::TextGeometry> text = new krScene::TextGeometry;
+  text->setText(u"far");
+  const Ref<Node> deleted = square(u"1 0 0", 0, 0, 2);
+  deleted->setIsDeleted(true);
+  for (const Ref<Node>& node : {Ref<Node>(pin), Ref<Node>(text), deleted}) {
+    node->setMatrix(shift(-30, -30, 1));
+    add(node, u"node");
+    caster->addCasterNode(u"node");
+    EXPECT_EQ(draw().countDifferent(bare), 0);
+  }
 }
 
 // It has its look from the root at first.

@@ -104,10 +104,14 @@ TextMetrics* ATextNode::Metrics() const {
   if (mText.IsEmpty() || !(mTextStyle.CharacterHeight() > 0)) return nullptr;
   const krText::Font font = fontOf(mTextStyle);
   const double scale = mTextStyle.CharacterHeight() / kPixels;
-  const double height = krText::measure(u"x", font).height * scale;
+  const std::vector<std::u16string> lines = Lines();
+  int pixels = krText::measure(u"x", font).height;
+  for (const std::u16string& line : lines)  // other scripts may need higher fonts
+    pixels = std::max(pixels, krText::measure(line, font).height);
+  const double height = pixels * scale;
   auto* metrics = new TextMetrics;
   double room = mWidth;
-  for (const std::u16string& line : Lines()) {
+  for (const std::u16string& line : lines) {
     const double width = krText::measure(line, font).width * scale;
     const double top = -height * metrics->LineCount();
     metrics->mLines.push_back({{0, top - height}, {width, top}});

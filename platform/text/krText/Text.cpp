@@ -9,6 +9,7 @@
 #include <memory>
 #include <mutex>
 #include <numbers>
+#include <tuple>
 
 namespace krText {
 namespace {
@@ -37,31 +38,19 @@ std::u32string decode(std::u16string_view text) {
                       text[i + 1] < 0xE000;
     if (pair) c = 0x10000 + ((c - 0xD800) << 10) + (text[++i] - 0xDC00);
     if (c >= 0xD800 && c < 0xE000) c = 0xFFFD;
+    if (c == '\t') c = ' ';
     if (c != '\r') result += c;
   }
   return result;
 }
 
-// The face for a family that has all the characters, or most of them. A match takes milliseconds,
-// so faces are kept with the characters they are known to be the answer for.
-cairo_font_face_t* findFace(const Font& font, const std::u32string& text) {
-  struct Known {
-    Face face;
-    Characters characters;
-  };
-  static std::mutex sMutex;
-  static auto& sKnown = *new std::map<std::pair<std::u32string, bool>, std::vector<Known>>;
+struct Known {
+  Face face;
+  Characters characters;  // those it is the answer for
+};
 
-  Characters needed(FcCharSetCreate());
-  for (const char32_t c : text)
-    if (c > ' ') FcCharSetAddChar(needed.get(), c);
-
-  const std::u32string family = decode(font.family ? font.family : u"");
-  std::lock_guard lock(sMutex);
-  auto& faces = sKnown[{family, font.bold}];
-  for (const Known& known : faces)
-    if (FcCharSetIsSubset(needed.get(), known.characters.get())) return known.face.get();
-
+// The face for a family that has all the characters, or most of them.
+Known match(const std::u32string& family, bool bold, Characters needed) {
   Pattern wanted(FcPatternCreate());
   if (!family.empty()) {
     std::string name;
@@ -71,23 +60,49 @@ cairo_font_face_t* findFace(const Font& font, const std::u32string& text) {
     }
     FcPatternAddString(wanted.get(), FC_FAMILY, reinterpret_cast<const FcChar8*>(name.c_str()));
   }
-  FcPatternAddInteger(wanted.get(), FC_WEIGHT, font.bold ? FC_WEIGHT_BOLD : FC_WEIGHT_REGULAR);
+  FcPatternAddInteger(wanted.get(), FC_WEIGHT, bold ? FC_WEIGHT_BOLD : FC_WEIGHT_REGULAR);
   FcPatternAddCharSet(wanted.get(), FC_CHARSET, needed.get());
   FcPatternAddBool(wanted.get(), FC_SCALABLE, FcTrue);
   FcConfigSubstitute(nullptr, wanted.get(), FcMatchPattern);
   FcDefaultSubstitute(wanted.get());
   FcResult result;
-  const Pattern match(FcFontMatch(nullptr, wanted.get(), &result));
+  const Pattern found(FcFontMatch(nullptr, wanted.get(), &result));
   FcCharSet* has = nullptr;
-  if (match && FcPatternGetCharSet(match.get(), FC_CHARSET, 0, &has) == FcResultMatch)
+  if (found && FcPatternGetCharSet(found.get(), FC_CHARSET, 0, &has) == FcResultMatch)
     needed.reset(FcCharSetUnion(needed.get(), has));
-  Face face(cairo_ft_font_face_create_for_pattern(match ? match.get() : wanted.get()));
-  faces.push_back({std::move(face), std::move(needed)});
+  return {Face(cairo_ft_font_face_create_for_pattern(found ? found.get() : wanted.get())),
+          std::move(needed)};
+}
+
+// A match takes milliseconds, so faces are kept: apart for whole texts and for single characters
+// that a text's face lacks. The family's own comes first, so that a text looks the same whichever
+// were there before.
+cairo_font_face_t* findFace(const Font& font, const std::u32string& text, bool isWholeText) {
+  static std::mutex sMutex;
+  static auto& sKnown = *new std::map<std::tuple<std::u32string, bool, bool>, std::vector<Known>>;
+
+  Characters needed(FcCharSetCreate());
+  for (const char32_t c : text)
+    if (c > ' ') FcCharSetAddChar(needed.get(), c);
+
+  const std::u32string family = decode(font.family ? font.family : u"");
+  std::lock_guard lock(sMutex);
+  auto& faces = sKnown[{family, font.bold, isWholeText}];
+  if (faces.empty()) faces.push_back(match(family, font.bold, Characters(FcCharSetCreate())));
+  for (const Known& known : faces)
+    if (FcCharSetIsSubset(needed.get(), known.characters.get())) return known.face.get();
+  faces.push_back(match(family, font.bold, std::move(needed)));
   return faces.back().face.get();
 }
 
+struct Glyph {
+  unsigned long index = 0;
+  cairo_scaled_font_t* font = nullptr;
+  double x = 0;
+};
+
 struct Line {
-  std::vector<cairo_glyph_t> glyphs;  // from x = 0 on
+  std::vector<Glyph> glyphs;  // from x = 0 on
   double width = 0;
 };
 
@@ -96,24 +111,14 @@ class Layout {
  public:
   Layout(std::u16string_view utf16, const Font& font, int wrap) {
     const std::u32string text = decode(utf16);
-    cairo_matrix_t size, identity;
-    // A size that the font can't have would spoil the face for all later texts.
-    const double pixels = font.size > 0 ? std::min(font.size, 10000.0f) : 0;
-    cairo_matrix_init_scale(&size, pixels, pixels);
-    cairo_matrix_init_identity(&identity);
-    const Owner<cairo_font_options_t, cairo_font_options_destroy> options(
-        cairo_font_options_create());
-    cairo_font_options_set_antialias(options.get(), CAIRO_ANTIALIAS_GRAY);
-    cairo_font_options_set_hint_style(options.get(), CAIRO_HINT_STYLE_NONE);
-    cairo_font_options_set_hint_metrics(options.get(), CAIRO_HINT_METRICS_OFF);
-    m_font.reset(cairo_scaled_font_create(findFace(font, text), &size, &identity, options.get()));
-    cairo_scaled_font_extents(m_font.get(), &m_extents);
-
-    std::vector<cairo_glyph_t> glyphs(text.size());
-    if (FT_Face face = cairo_ft_scaled_font_lock_face(m_font.get())) {
-      for (std::size_t i = 0; i < text.size(); ++i)
-        glyphs[i].index = FT_Get_Char_Index(face, text[i]);
-      cairo_ft_scaled_font_unlock_face(m_font.get());
+    cairo_scaled_font_t* const main = scaled(findFace(font, text, true), font.size);
+    std::vector<Glyph> glyphs(text.size());
+    for (std::size_t i = 0; i < text.size(); ++i) {
+      glyphs[i] = {indexIn(main, text[i]), main};
+      if (glyphs[i].index || text[i] == '\n') continue;
+      cairo_scaled_font_t* const other =
+          scaled(findFace(font, std::u32string(1, text[i]), false), font.size);
+      if (const unsigned long index = indexIn(other, text[i])) glyphs[i] = {index, other};
     }
 
     std::size_t start = 0;
@@ -127,30 +132,65 @@ class Layout {
   Size size() const {
     double width = 0;
     for (const Line& line : m_lines) width = std::max(width, line.width);
-    return {int(std::ceil(width)), int(std::ceil(m_extents.height * double(m_lines.size())))};
+    return {int(std::ceil(width)), int(std::ceil((m_ascent + m_below) * double(m_lines.size())))};
   }
 
   void draw(cairo_t* context, double x, double y, int align) {
-    cairo_set_scaled_font(context, m_font.get());
     const double width = size().width;
-    double baseline = y + m_extents.ascent;
-    for (Line& line : m_lines) {
+    double baseline = y + m_ascent;
+    std::vector<cairo_glyph_t> placed;
+    for (const Line& line : m_lines) {
       const double left = x + (width - line.width) * align / 2;
-      for (cairo_glyph_t& glyph : line.glyphs) glyph.x += left, glyph.y = baseline;
-      cairo_show_glyphs(context, line.glyphs.data(), int(line.glyphs.size()));
-      baseline += m_extents.height;
+      for (const ScaledFont& font : m_fonts) {
+        placed.clear();
+        for (const Glyph& glyph : line.glyphs)
+          if (glyph.font == font.get()) placed.push_back({glyph.index, left + glyph.x, baseline});
+        cairo_set_scaled_font(context, font.get());
+        cairo_show_glyphs(context, placed.data(), int(placed.size()));
+      }
+      baseline += m_ascent + m_below;
     }
   }
 
  private:
-  void breakLine(const std::u32string& text, std::vector<cairo_glyph_t>& glyphs, std::size_t start,
+  // The face at that size.
+  cairo_scaled_font_t* scaled(cairo_font_face_t* face, float fontSize) {
+    for (const ScaledFont& font : m_fonts)
+      if (cairo_scaled_font_get_font_face(font.get()) == face) return font.get();
+    cairo_matrix_t size, identity;
+    // A size that the font can't have would spoil the face for all later texts.
+    const double pixels = fontSize > 0 ? std::min(fontSize, 10000.0f) : 0;
+    cairo_matrix_init_scale(&size, pixels, pixels);
+    cairo_matrix_init_identity(&identity);
+    const Owner<cairo_font_options_t, cairo_font_options_destroy> options(
+        cairo_font_options_create());
+    cairo_font_options_set_antialias(options.get(), CAIRO_ANTIALIAS_GRAY);
+    cairo_font_options_set_hint_style(options.get(), CAIRO_HINT_STYLE_NONE);
+    cairo_font_options_set_hint_metrics(options.get(), CAIRO_HINT_METRICS_OFF);
+    m_fonts.emplace_back(cairo_scaled_font_create(face, &size, &identity, options.get()));
+    cairo_font_extents_t extents;
+    cairo_scaled_font_extents(m_fonts.back().get(), &extents);
+    m_ascent = std::max(m_ascent, extents.ascent);
+    m_below = std::max(m_below, extents.height - extents.ascent);
+    return m_fonts.back().get();
+  }
+
+  static unsigned long indexIn(cairo_scaled_font_t* font, char32_t c) {
+    const FT_Face face = cairo_ft_scaled_font_lock_face(font);
+    const unsigned long index = face ? FT_Get_Char_Index(face, c) : 0;
+    if (face) cairo_ft_scaled_font_unlock_face(font);
+    return index;
+  }
+
+  void breakLine(const std::u32string& text, std::vector<Glyph>& glyphs, std::size_t start,
                  std::size_t end, int wrap) {
     double x = 0, widthAtBlank = 0;
     std::size_t blank = start;  // the last one that the line may end at
     for (std::size_t i = start; i < end; ++i) {
       if (text[i] == ' ' && i > start && text[i - 1] != ' ') blank = i, widthAtBlank = x;
       cairo_text_extents_t extents;
-      cairo_scaled_font_glyph_extents(m_font.get(), &glyphs[i], 1, &extents);
+      const cairo_glyph_t glyph{glyphs[i].index, 0, 0};
+      cairo_scaled_font_glyph_extents(glyphs[i].font, &glyph, 1, &extents);
       glyphs[i].x = x;
       x += extents.x_advance;
       if (wrap <= 0 || x <= wrap || blank == start || text[i] == ' ') continue;
@@ -164,8 +204,8 @@ class Layout {
     m_lines.push_back({{glyphs.begin() + start, glyphs.begin() + end}, x});
   }
 
-  ScaledFont m_font;
-  cairo_font_extents_t m_extents;
+  std::vector<ScaledFont> m_fonts;
+  double m_ascent = 0, m_below = 0;  // of a line, from its baseline
   std::vector<Line> m_lines;
 };
 

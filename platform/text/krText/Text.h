@@ -14,7 +14,7 @@ struct Size {
 };
 
 struct Font {
-  const char16_t* family = nullptr;  // a missing family gives the default one
+  const char16_t* family = nullptr;  // if it is missing or lacks a character, others serve
   float size = 12;                   // pixels
   bool bold = false;
 };

@@ -60,6 +60,26 @@ TEST(Text, MissingFamilyGivesADefault) {
   EXPECT_GE(measure(u"\xD800 \x4E2D\x6587", kFont).width, 10);
 }
 
+TEST(Text, EachCharacterComesFromAFontThatHasIt) {
+  const auto amountOfInk = [](std::u16string_view text) {
+    Image image(100, 40);
+    draw(image, text, kFont, 0xFF000000, 5, 5, 0, 0);
+    double sum = 0;
+    for (const std::uint32_t pixel : image.pixels) sum += pixel >> 24;
+    return sum;
+  };
+  // No font of this family has both an arc and a Hebrew letter.
+  const double apart = amountOfInk(u"\x2312") + amountOfInk(u"\x05D0");
+  EXPECT_NEAR(amountOfInk(u"\x2312\x05D0") / apart, 1, 0.02);
+  EXPECT_NEAR(amountOfInk(u"a\tb") / amountOfInk(u"ab"), 1, 0.02);
+}
+
+TEST(Text, EarlierTextsChangeNoFont) {
+  const Font serif{u"DejaVu Serif", 99, false}, anew{u"dejavu serif", 99, false};
+  measure(u"width \x05D0", serif);  // which only the family without serifs has whole
+  EXPECT_EQ(measure(u"width", serif).width, measure(u"width", anew).width);
+}
+
 TEST(Text, ImpossibleSizesSpoilNoOthers) {
   const int width = measure(u"abc", kFont).width;
   for (const float size : {0.0f, -5.0f, 1e6f, std::numeric_limits<float>::quiet_NaN()}) {

@@ -24,7 +24,8 @@ class NacreneAssetLibrary {
 
   // Instances and definitions are the caller's to release; null if there is no such definition.
   // `classId` is a definition's id, or a material type such as "NcrMaterial::Metal". Those of the
-  // system library, with their properties, stand in platform/assets/library/System.trvllib.
+  // system library, with their properties, stand in platform/assets/library/System.trvllib. Of the
+  // two kinds of glass "SolidGlass" is for closed bodies, "Glazing" for sheets without a thickness.
   assets::IAssetInstance* createAsset(const IString& classId) const;
   static assets::IAssetInstance* createAsset(const assets::IAssetLibrary* library,
                                              const IString& id);

@@ -15,6 +15,10 @@ namespace krScene {
 // It makes its own material when it first needs one, and keeps path, blending, filters, wrapping
 // and colour in that, so copies get one of their own; they share one that the host has set. With
 // that it is only drawn; traced pictures need a mesh with a texture.
+//
+// A film, whose pixels the host keeps changing, is no path: it would stay white. It needs a
+// material of the type "Unlit_AS" with "diffuseSource" = "texture" and "diffuseTexture" =
+// "dtx:NAME"; see krSupport::DynamicTextures.
 class ImageGeometry : public Geometry {
  public:
   using IString = krString::IString;

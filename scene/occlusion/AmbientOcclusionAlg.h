@@ -21,7 +21,8 @@ class AmbientOcclusionAlg {
  public:
   void setOccludersRoot(kr::Reference<Node> root) { m_occludersRoot = root; }
   void setVisibilityMask(int mask) { m_visibilityMask = mask; }  // occluders share a bit with it
-  // A LodGroup or a MeshGeometry below the root; false for other kinds.
+  // A LodGroup or a MeshGeometry below the root; false for other kinds. Parts that a LodCollapse
+  // has merged get nothing: add the LodCollapse.
   bool addReceiver(kr::Reference<Node> node);
 
   void setUseEnvFloorPosition(bool on) { m_useEnvFloorPosition = on; }  // a floor occludes too

@@ -12,8 +12,8 @@
 
 namespace krViewing {
 
-// The channels that a snapshot fills; any other sum of them fills none. Without an
-// alpha of its own a layer gets that of its colours.
+// The channels that a snapshot fills; any other sum of them fills none. Without an alpha of its own
+// a layer gets that of its colours.
 enum ColorMask : int {
   kRedMask = 1,
   kGreenMask = 2,

@@ -74,8 +74,9 @@ krLinear::Range3d boxOf(Node& node) {
 bool mayHaveShadow(const Node& leaf) {
   const QVRBridge* const bridge = QVRBridge::of(leaf);
   if (!bridge) return true;
-  const auto* const image = queryAs<ImageNode>(bridge->getRenderNode());
-  return renderNodeOf(leaf) && !(image && image->isMarker());
+  ARenderNode* const node = bridge->getRenderNode();
+  const auto* const image = queryAs<ImageNode>(node);
+  return queryAs<RenderNode>(node) && !(image && image->isMarker());
 }
 
 // Hosts keep what they may bring back. Most leaves are shown, which is told much faster.

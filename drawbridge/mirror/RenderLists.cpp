@@ -20,7 +20,7 @@ ARenderNode* placed(ARenderNode& leaf, const mat4<float>& groups) {
   auto* group = new GroupNode;
   group->World(new SimpleRenderList);
   group->World()->Add(&leaf);
-  group->SetFlag(leaf.Flags() & kNodeHasBillboard);  // so its box doesn't tell what is in view
+  group->SetFlag(leaf.Flags() & kNodeHasBillboard);  // what turns may reach beyond its box
   group->WorldMatrix(new SharedMatrix(groups), true);
   return group;
 }

@@ -555,7 +555,7 @@ ARenderNode* UpdateVisitor::createGrip(krScene::Locator& locator) {
     if (!node) continue;
     RenderNode* clone = node->Clone();
     if (light && light->isIllumination()) clone->ObjectID(kNoLinesObjectID);
-    group->SetFlag(clone->Flags() & kNodeHasBillboard);  // so its box doesn't tell what is in view
+    group->SetFlag(clone->Flags() & kNodeHasBillboard);  // what turns may reach beyond its box
     clone->setParent(group);
     hideFromSecondaryRays(*clone);
     group->World()->Add(clone);

@@ -113,8 +113,8 @@ PointNode::PointNode(const krLinear::Point& position, double radius) {
   auto* billboard = new Billboard;
   billboard->Mode(kFacesCamera);
   billboard->FixedScaleFactor(1);
-  // Else the part that is marked would hide half of it. So does a face only where it is nearly
-  // grazed: a quarter is missing at 20 degrees.
+  // Else the part that is marked would hide half of it. Now a face hides some of it only where it
+  // is seen at less than 45 degrees, and a quarter at 20.
   billboard->Lift(float(radius));
   billboard->AnchorPosition({float(position.x), float(position.y), float(position.z)});
   attach(*this, billboard);

@@ -61,17 +61,14 @@ TEST(Text, MissingFamilyGivesADefault) {
 }
 
 TEST(Text, EachCharacterComesFromAFontThatHasIt) {
-  const auto amountOfInk = [](std::u16string_view text) {
+  const auto pixelsOf = [](std::u16string_view text) {
     Image image(100, 40);
     draw(image, text, kFont, 0xFF000000, 5, 5, 0, 0);
-    double sum = 0;
-    for (const std::uint32_t pixel : image.pixels) sum += pixel >> 24;
-    return sum;
+    return image.pixels;
   };
-  // No font of this family has both an arc and a Hebrew letter.
-  const double apart = amountOfInk(u"\x2312") + amountOfInk(u"\x05D0");
-  EXPECT_NEAR(amountOfInk(u"\x2312\x05D0") / apart, 1, 0.02);
-  EXPECT_NEAR(amountOfInk(u"a\tb") / amountOfInk(u"ab"), 1, 0.02);
+  // No font of this family has both an arc and a Hebrew letter, and none at all has U+EFFF.
+  EXPECT_NE(pixelsOf(u"\x2312\x05D0"), pixelsOf(u"\xEFFF\x05D0"));
+  EXPECT_EQ(pixelsOf(u"a\tb"), pixelsOf(u"a b"));
 }
 
 TEST(Text, EarlierTextsChangeNoFont) {

@@ -81,7 +81,9 @@ class Node : public krSupport::Owner,
     kImport,
   };
 
-  // Properties too: which of the renderer's worlds shows the node.
+  // Properties too: which of the renderer's worlds shows the node. In kEnvironment pictures and
+  // clear parts are missing where a part of the product is behind them. So a tree or a shop window
+  // before the product belongs into the scene itself.
   enum WorldType {
     kOverlay = 14,
     kUnderlay = 20,

@@ -12,10 +12,10 @@ namespace krQVR {
 // only of parts whose appearance has the draw state kDrawObjectId. No pictures of hatching, paper
 // or pen strokes come along: without the host's the styles compute their own.
 //
-// In both styles of pen strokes the lines behind a part without that state show through. A clear part
-// with it hides those lines, too, so parts that are shown as ghosts want it off. The system's own
-// materials look alike in FLATCOLOR, SHADEDTEXTURES and REALISTICEDGES, and also in TOONCOLOR and
-// TECH.
+// In both styles of pen strokes the lines behind a part without that state show through. A clear
+// part with it hides those lines, too, so parts that are shown as ghosts want it off. The system's
+// own materials look alike in FLATCOLOR, SHADEDTEXTURES and REALISTICEDGES, and also in TOONCOLOR
+// and TECH.
 class StyleProxy : public SSAOProxy {
  public:
   using StyleType = krScene::Appearance::StyleType;

@@ -6,6 +6,7 @@
 
 #include "image/ImageConvert.h"
 #include "image/ImageFilter.h"
+#include "krUtil/blocks.h"
 #include "support/application/LocalizedStrings.h"
 #include "support/environment/DiffuseLight.h"
 #include "support/environment/PreviewCreator.h"
@@ -59,6 +60,24 @@ void setImageResolution(HdrImage& image, int layout, int resolution, float scale
   else
     image.setSize(1, 1);
   krImage::fillBlack(image);
+}
+
+// Gives the image a lower resolution. For crosses `rescaleImage`, whose areas end a little early,
+// would mix the faces with what is beside them.
+void shrink(const HdrImage& image, int layout, int resolution, HdrImage& small) {
+  setImageResolution(small, layout, resolution, 1);
+  if (layout == kLatLongLayout) return rescaleImage(image, small);
+  const float width = float(image.xSize()) / small.xSize();
+  const float height = float(image.ySize()) / small.ySize();
+  const float share = 1 / (width * height);
+  krUtil::forEachBlock(small.ySize(), 8, [&](int, int begin, int end) {
+    for (int y = begin; y < end; ++y)
+      for (int x = 0; x < small.xSize(); ++x) {
+        const auto sum =
+            accumulateImageRegion(image, x * width, y * height, (x + 1) * width, (y + 1) * height);
+        small.pixel(x, y) = {sum.r * share, sum.g * share, sum.b * share};
+      }
+  });
 }
 
 // Blurs with growing radii back and forth between the two images, and returns the last.
@@ -154,17 +173,15 @@ void EnvironmentCreator::resampleSource(Texture& texture, int resolution,
                                         krUtil::Progress& progress) {
   setImageResolution(texture.image, texture.layout, resolution, texture.scale);
   // Samples further apart than the source's pixels would miss a small sun or count it twice. So a
-  // large panorama is shrunk first. Crosses and spheres, which have edges, get more samples.
+  // large source is shrunk first. Spheres, whose rims would mix with what is beside them, get more
+  // samples.
   const int enough = 2 * std::max(1, getImageResolution(texture.image, texture.layout));
   const int given = getImageResolution(m_source, m_sourceLayout);
-  const bool isShrunk = given > enough && m_sourceLayout == kLatLongLayout;
-  HdrImage shrunk;
-  if (isShrunk) {
-    setImageResolution(shrunk, kLatLongLayout, enough, 1);
-    rescaleImage(m_source, shrunk);
-  }
+  const bool isShrunk = given > enough && m_sourceLayout != kSphereLayout;
+  HdrImage small;
+  if (isShrunk) shrink(m_source, m_sourceLayout, enough, small);
   const int samples = isShrunk ? 3 : std::max(3, 3 * given / enough);
-  reparameterizeImage(m_sourceLayout, isShrunk ? shrunk : m_source, texture.layout, texture.image,
+  reparameterizeImage(m_sourceLayout, isShrunk ? small : m_source, texture.layout, texture.image,
                       samples, samples, progress);
 }
 

@@ -89,6 +89,21 @@ TEST_F(Environment, ASmallSunIsAsBrightWhereverItStands) {
   }
 }
 
+TEST_F(Environment, TheFacesOfALargeCrossKeepTheirEdges) {
+  HdrImage cross(300, 400);
+  paintSky(cross, kCrossLayout);
+  for (auto& p : std::span(cross.pixels(), cross.area()))
+    if (p.r + p.g + p.b > 0) p = krImage::FloatPixel3<float>(1);
+  krImage::imageFlipVertical(cross);
+  HdrFile file;
+  file.bindFrom(cross);
+  ASSERT_TRUE(file.save(path, true) && creator.initialize(path));
+  creator.setBackdropParameters(true, kLatLongLayout, 1 / 16.0f, false);
+  creator.compute();
+  saved(&EnvironmentCreator::saveBackdropTexture);
+  for (const auto& p : std::span(image.pixels(), image.area())) ASSERT_NEAR(p.g, 1, 0.01);
+}
+
 TEST_F(Environment, LessGlossBlursMore) {
   double difference = 0;
   for (const float glossiness : {1.0f, 0.0f}) {

@@ -79,10 +79,12 @@ bool mayHaveShadow(const Node& leaf) {
   return queryAs<RenderNode>(node) && !(image && image->isMarker());
 }
 
-// Hosts keep what they may bring back. Most leaves are shown, which is told much faster.
-bool isDeleted(const Node& node) {
+// Hosts keep what they may bring back. A caster doesn't hear when that happens above the nodes with
+// these ids, so it doesn't count there. Most leaves are shown, which is told much faster.
+bool isDeleted(const Node& node, const krScene::ShadowCaster::NodeIds& ids) {
   if (node.isWorldVisible()) return false;
-  return node.getIsDeleted() || (node.hasParents() && isDeleted(*node.getParent(0)));
+  return node.getIsDeleted() || (!ids.contains(node.getUniqueId()) && node.hasParents() &&
+                                 isDeleted(*node.getParent(0), ids));
 }
 
 // Whether the node is one of these or lies below one.
@@ -198,7 +200,7 @@ krLinear::Range3d NativeShadowCaster::calcBoundingBox(const NodeIds& ids) {
   krLinear::Range3d all;
   for (const kr::Reference<Node>& leaf : collectNodesFromIDs(ids)) {
     if (!(leaf->getVisibilityMask() & getVisibilityMask())) continue;
-    if (!mayHaveShadow(*leaf) || isDeleted(*leaf)) continue;
+    if (!mayHaveShadow(*leaf) || isDeleted(*leaf, ids)) continue;
     const krLinear::Range3d box = boxOf(*leaf);
     if (box.isUnbounded()) await(*leaf);
     all.unite(box);

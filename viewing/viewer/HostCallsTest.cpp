@@ -121,6 +121,30 @@ TEST_F(HostCalls, TheShadowGoesWithAPartWhoseAssemblyIsHidden) {
   EXPECT_GT(draw().countDifferent(shown, 20), 100);
 }
 
+// The caster doesn't hear of it, and fits the shadow to what it knows of.
+TEST_F(HostCalls, TheShadowComesBackWithAPartWhoseAssemblyWasDeleted) {
+  const Ref<Node> part = Node::getNodeById(u"a");
+  root->removeChild(part);
+  const Ref<krScene::Group> assembly = krScene::test::groupOf({part});
+  assembly->setMatrix(shift(9, 7));
+  root->insertChild(assembly);
+  caster->addCasterNode(u"b");
+  Stand stand(*this);
+  caster = stand.viewer.addShadowCaster(caster);
+  const auto draw = [&] {
+    for (int i = 0; i < 3; ++i) frameOf(stand.viewer);
+    return frameOf(stand.viewer);
+  };
+  const Picture shown = draw();
+  assembly->setIsDeleted(true);
+  draw();
+  caster->removeCasterNode(u"b");
+  caster->addCasterNode(u"b");
+  draw();
+  assembly->setIsDeleted(false);
+  EXPECT_EQ(draw().countDifferent(shown), 0);
+}
+
 // As for notes and pins on a product that throws one. A pin was as large as 32 pixels of the
 // shadow's map, and a text or a deleted part far away left few of them for the product.
 TEST_F(HostCalls, LabelsAndDeletedPartsHaveNoPartInAShadow) {

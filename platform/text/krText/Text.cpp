@@ -75,8 +75,8 @@ Known match(const std::u32string& family, bool bold, Characters needed) {
 }
 
 // A match takes milliseconds, so faces are kept: apart for whole texts and for single characters
-// that a text's face lacks. The family's own comes first, so that a text looks the same whichever
-// were there before.
+// that a text's face lacks. The family's own comes first, so that no earlier text changes the looks
+// of one that it has whole.
 cairo_font_face_t* findFace(const Font& font, const std::u32string& text, bool isWholeText) {
   static std::mutex sMutex;
   static auto& sKnown = *new std::map<std::tuple<std::u32string, bool, bool>, std::vector<Known>>;

@@ -180,7 +180,7 @@ void EnvironmentCreator::resampleSource(Texture& texture, int resolution,
   const bool isShrunk = given > enough && m_sourceLayout != kSphereLayout;
   HdrImage small;
   if (isShrunk) shrink(m_source, m_sourceLayout, enough, small);
-  const int samples = isShrunk ? 3 : std::max(3, 3 * given / enough);
+  const int samples = isShrunk ? 3 : std::max(3, 2 * given / enough);
   reparameterizeImage(m_sourceLayout, isShrunk ? small : m_source, texture.layout, texture.image,
                       samples, samples, progress);
 }

@@ -85,7 +85,7 @@ constexpr char kFill[] =
     color.rgb /= 17.0;
   }
   if (!toon && !posterize) return color;
-  float light = lightOf(color.rgb);
+  float light = max(color.r, max(color.g, color.b));  // blue has little luminance
   float3 tint = color.rgb / max(light, 1e-4);
   light = saturate(light);
   if (posterize) {

@@ -301,6 +301,19 @@ TEST_F(Styles, EverySettingShows) {
   }
 }
 
+// Blue has little luminance, and was black.
+TEST_F(Styles, ACartoonKeepsEachHue) {
+  for (const vec3<float>& hue : {vec3<float>{1, 0, 0}, {0, 0, 1}, {0.2f, 0.2f, 0.5f}}) {
+    world = new ARenderList;
+    world->AddNode(
+        node(square(), AutoPtr<EffectInstance>(solid(hue.x, hue.y, hue.z)), {0, 0, 0}, 3));
+    const Pixel middle =
+        AtOnce(*Graph({.mFill = {.mToon = true}}))[kHeight / 2 * kWidth + kWidth / 2];
+    EXPECT_NEAR(middle.red, 255 * hue.x, 30);
+    EXPECT_NEAR(middle.blue, 255 * hue.z, 30);
+  }
+}
+
 TEST_F(Styles, HiddenLinesStayHidden) {
   world = new ARenderList;
   world->AddNode(node(box(), AutoPtr<EffectInstance>(solid(1, 1, 1))));

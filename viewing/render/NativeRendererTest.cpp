@@ -341,6 +341,17 @@ TEST_F(Frames, TheHighlightMarksWhatIsSeenOfTheSelection) {
   EXPECT_EQ(wires.count(kBlue), 400);
 }
 
+// The green square, from 50 to 80 across and up, lights the row through its middle.
+TEST_F(Frames, AWideGlowFadesEvenly) {
+  root->removeChild(red);
+  setBloom(0.1, 100);
+  viewer.getDisplayOptions()->forceParameterDouble(u"bloomIntensity", 100);
+  const Picture picture = frame();
+  for (int x = 81; x < picture.width; ++x)
+    EXPECT_LE(picture.at(x, 65).green, picture.at(x - 1, 65).green + 1) << x;
+  EXPECT_GT(picture.at(100, 65).green, 40);
+}
+
 TEST_F(Frames, OcclusionDarkensCornersOnly) {
   green->setMatrix(shift(5, 5, -1.6));
   viewer.getSSAOProxy(0)->enable(true);

@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "drawbridge/effects/TestStudio.h"
 #include "drawbridge/mirror/TestEdits.h"
 #include "krOS/TestFolder.h"
 #include "krPicture/Picture.h"
@@ -350,6 +351,23 @@ TEST_F(Frames, AWideGlowFadesEvenly) {
   for (int x = 81; x < picture.width; ++x)
     EXPECT_LE(picture.at(x, 65).green, picture.at(x - 1, 65).green + 1) << x;
   EXPECT_GT(picture.at(100, 65).green, 40);
+}
+
+// The square shows a black field of a checker, beside which the white ones begin.
+TEST_F(Frames, APatternHasNoLinesAtTheEdgesOfAPart) {
+  namespace studio = krDrawBridge::studio;
+  const auto part = studio::square(3);
+  part->setMaterial(studio::asset(u"Generic", {{u"material_Color", u"0 0 0 1"},
+                                               {u"material_Emission_source", u"Checker"},
+                                               {u"material_Emission_map_Width", u"2"},
+                                               {u"material_Emission_map_Height", u"2"}}));
+  root->insertChild(part);
+  for (const double share : {0.0, 0.02, 0.04, 0.06, 0.08}) {  // of a pixel: ten times that
+    part->setMatrix(shift(12 + share, 4 + share, 3));
+    const Picture picture = frame();
+    for (int y = 20; y < 60; ++y)
+      for (int x = 100; x < 140; ++x) EXPECT_LT(picture.at(x, y).red, 20) << x << ' ' << y;
+  }
 }
 
 TEST_F(Frames, OcclusionDarkensCornersOnly) {

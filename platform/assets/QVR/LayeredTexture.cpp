@@ -4,20 +4,9 @@
 #include <cmath>
 
 namespace QVR::QMX {
-namespace {
-
-constexpr float kPixel = 0.002f;  // about that of a pattern, in its repeats
-
-// So far inside a repeat that neither the pixels beside it nor those around them lie beyond.
-float offSeam(float place) {
-  const float begin = std::floor(place);
-  return begin + std::clamp(place - begin, 1.5f * kPixel, 1 - 1.5f * kPixel);
-}
-
-}  // namespace
 
 LayeredTexture::LayeredTexture(Pattern pattern, Conversion convert)
-    : Texture(std::move(pattern.shares), pattern.settings),
+    : MapTexture(std::move(pattern.shares), pattern.settings, pattern.repeats),
       m_layers(std::move(pattern.layers)),
       m_convert(std::move(convert)) {}
 
@@ -33,7 +22,7 @@ void LayeredTexture::lookup(zbq::Vec4f& out, const zbq::Vec2f& at) const {
 
 zbq::Vec3f LayeredTexture::sharesAt(const zbq::Vec2f& at) const {
   zbq::Vec4f shares;
-  Texture::lookup(shares, at);
+  MapTexture::lookup(shares, at);
   return shares.rgb();
 }
 
@@ -43,12 +32,18 @@ zbq::Vec3f LayeredTexture::colorOf(int layer, const zbq::Vec2f& at) const {
   return zbq::lookupTexture(map.handle(), zbq::transformTexture(at, placement)).rgb();
 }
 
+// So far inside the picture that neither the pixels beside it nor those around them lie beyond.
+float LayeredSlopes::offSeam(float place) const {
+  const float begin = std::floor(place / m_repeats) * m_repeats, rim = 1.5f * m_pixel;
+  return begin + std::clamp(place - begin, rim, m_repeats - rim);
+}
+
 void LayeredSlopes::lookup(zbq::Vec4f& out, const zbq::Vec2f& at) const {
   const zbq::Vec2f here = m_meetsItself ? at : zbq::Vec2f(offSeam(at.x), offSeam(at.y));
   const auto fall = [&](const zbq::Vec2f& step) {
-    return (sharesAt(here - step) - sharesAt(here + step)) / (2 * kPixel);
+    return (sharesAt(here - step) - sharesAt(here + step)) / (2 * m_pixel);
   };
-  const zbq::Vec3f shares = sharesAt(here), along = fall({kPixel, 0}), up = fall({0, kPixel});
+  const zbq::Vec3f shares = sharesAt(here), along = fall({m_pixel, 0}), up = fall({0, m_pixel});
   zbq::Vec3f sum;
   const auto add = [&](int i, float share, float fallAlong, float fallUp) {
     if (share == 0 && fallAlong == 0 && fallUp == 0) return;

@@ -25,6 +25,7 @@ TEST(LayeredTexture, ConvertsTheMixtureOfLayersThatGoOnUnderIt) {
   const zbq::Mat3f halfAsDense{{0.5f, 0, 0, 0, 1, 0, 0.25f, 0, 1}};
   const auto texture = std::make_shared<LayeredTexture>(
       LayeredTexture::Pattern{row({{1, 0, 0}, {0.5f, 0.5f, 0}, {0, 1, 0}, {0, 0, 1}}),
+                              1,
                               {},
                               {{{{}, map, halfAsDense}, {{0.8f, 0, 0}}, {{0.3f, 0, 0}}}}},
       [](float value) { return value * value; });
@@ -36,11 +37,12 @@ TEST(LayeredTexture, ConvertsTheMixtureOfLayersThatGoOnUnderIt) {
 }
 
 TEST(LayeredSlopes, ClimbFromLayerToLayerButNotWhereACutBeginsAnew) {
+  constexpr float kRepeats = 2;
   std::vector<zbq::Vec3f> halves(512, {1, 0, 0});
   std::fill(halves.begin() + 256, halves.end(), zbq::Vec3f(0, 1, 0));
   for (const bool meetsItself : {true, false}) {
     const auto texture = std::make_shared<LayeredSlopes>(
-        LayeredTexture::Pattern{row(halves), {}, {{{{0, 0, 0.2f}}, {{0, 0, 0.6f}}, {}}}},
+        LayeredTexture::Pattern{row(halves), kRepeats, {}, {{{{0, 0, 0.2f}}, {{0, 0, 0.6f}}, {}}}},
         Slopes{{1, 0}, {0, 1}}, meetsItself);
     const auto climb = [&](float from, float to) {
       constexpr float kStep = 1e-4f;
@@ -48,8 +50,8 @@ TEST(LayeredSlopes, ClimbFromLayerToLayerButNotWhereACutBeginsAnew) {
       for (float u = from; u < to; u += kStep) height -= sample(*texture, u).x * kStep;
       return height;
     };
-    EXPECT_NEAR(climb(0.3f, 0.7f), 0.4, 0.01);
-    EXPECT_NEAR(climb(0.8f, 1.2f), meetsItself ? -0.4 : 0, 0.01);
+    EXPECT_NEAR(climb(0.8f, 1.2f), 0.4, 0.01);
+    EXPECT_NEAR(climb(1.8f, 2.2f), meetsItself ? -0.4 : 0, 0.01);
   }
 }
 

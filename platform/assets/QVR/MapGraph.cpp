@@ -16,6 +16,10 @@ constexpr int kPatternPixels = 512, kMostPixels = 1024;  // along a side of a ba
 constexpr char kFlatPlace[] = R"(float3 assetFlatPlace(float3 U0, float3 u, float3 v) {
   return float3(dot(float3(U0.xy, 1.0), u), dot(float3(U0.xy, 1.0), v), 0.0);
 })";
+// Patterns change abruptly where they repeat, which often is at an edge of the part.
+constexpr char kPatternPlace[] = R"(float3 assetPatternPlace(float3 U0Inside, float3 u, float3 v) {
+  return float3(dot(float3(U0Inside.xy, 1.0), u), dot(float3(U0Inside.xy, 1.0), v), 0.0);
+})";
 // In the directions of the part, but the lengths of the scene: groups scale parts to its unit.
 constexpr char kScenePoint[] = R"(float3 assetScenePoint(float3 Pm, float4x4 world) {
   return Pm * float3(length(world[0].xyz), length(world[1].xyz), length(world[2].xyz));
@@ -201,7 +205,10 @@ Operand MapGraph::sharesOf(const AssetValues& map) {
 }
 
 Operand MapGraph::placeIn(const AssetValues& map) {
-  return isFlat(map) ? repeatsOf(map) : solidPlace(map, map.extent(u"map_Size"));
+  if (!isFlat(map)) return solidPlace(map, map.extent(u"map_Size"));
+  if (map.kind() == "UnifiedBitmap") return repeatsOf(map);
+  const Placement placement = placementOf(map);
+  return mGraph.add(kPatternPlace, {mCoordinates, placement.u, placement.v});
 }
 
 Operand MapGraph::repeatsOf(const AssetValues& map) {
@@ -272,7 +279,8 @@ TileSettings::TileSettings(const AssetValues& map)
       variance(map.number(u"map_ColorVariance", 0)),
       seed(map.number(u"map_Seed", 0, -1e6f, 1e6f)) {}
 
-krPicture::Picture bake(AVirtualDevice& device, const Channel& channel, bool asShares) {
+krPicture::Picture bake(AVirtualDevice& device, const Channel& channel, float repeats,
+                        bool asShares) {
   const AssetValues& map = *channel.map;
   int width = kPatternPixels, height = kPatternPixels;
   if (krPicture::Picture file; krPicture::describe(map.pictureFile().c_str(), file)) {
@@ -281,7 +289,7 @@ krPicture::Picture bake(AVirtualDevice& device, const Channel& channel, bool asS
   }
   // The triangle's own position runs from -1 to 1 over the target.
   ShaderGraph graph(device);
-  AFragment* const position = graph.add(kSolidPlace, {{}, -1.f, 2.f});
+  AFragment* const position = graph.add(kSolidPlace, {{}, -1.f, 2 / repeats});
   const Placement back = placementOf(map).inverse();
   AFragment* const coordinates = graph.add(kFlatPlace, {position, back.u, back.v});
   const char16_t* const side = isFlat(map) ? u"map_Width" : u"map_Size";

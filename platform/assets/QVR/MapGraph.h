@@ -59,9 +59,10 @@ class MapGraph {
   int mMapCount = 0, mPictureCount = 0;
 };
 
-// One repeat of the channel's map as a picture of floats, drawn by the same fragments; for a solid
-// map a cut along the object's x and z axes. The channel must have a map; of a pattern `asShares`
-// gives how much each of its two colours counts, as red and green.
-krPicture::Picture bake(AVirtualDevice& device, const Channel& channel, bool asShares = false);
+// So many repeats of the channel's map, along either side, as a picture of floats, drawn by the
+// same fragments; for a solid map a cut along the object's x and z axes. The channel must have a
+// map; of a pattern `asShares` gives how much each of its two colours counts, as red and green.
+krPicture::Picture bake(AVirtualDevice& device, const Channel& channel, float repeats = 1,
+                        bool asShares = false);
 
 }  // namespace QVR::QMX

@@ -209,6 +209,24 @@ TEST_F(Translator, AReliefClimbsAsHighAsItsColoursSay) {
   }
 }
 
+// Else grains form a lattice that is seen from afar.
+TEST_F(Translator, TracedGrainsGoOnForLong) {
+  const Asset stone = make(u"Stone");
+  for (const char16_t* channel : {u"material_Color", u"material_Bump"})
+    set(connect(stone, channel, u"Speckle"), u"map_Size", 10);
+  const NamedMaterial& material = traced(stone);
+  for (const char* map : {"u_diffuse", "u_normal0"}) {
+    float change = 0, whole = 0;
+    for (float u = 0.25f; u < 8; ++u)
+      for (float v = 0.25f; v < 8; ++v) {
+        const float here = material.sample(map, {u, v}).x;
+        change += std::abs(here - material.sample(map, {u + 8, v + 8}).x);
+        whole += std::abs(here);
+      }
+    EXPECT_GT(change, 0.1f * whole) << map;
+  }
+}
+
 TEST_F(Translator, WoodBeginsAnewOnlyWhereItsPlanksDo) {
   const Asset stone = make(u"Stone"), planks = connect(stone, u"material_Color", u"Tile");
   connect(planks, u"map_Color1", u"Wood");

@@ -54,8 +54,9 @@ zbq::Vec3f meanOf(const krPicture::Picture& picture) {
   return {float(sum.x), float(sum.y), float(sum.z)};
 }
 
-TextureRef textureOf(krPicture::Picture picture, const zbq::TextureSettings& settings) {
-  return TextureRef(std::make_shared<zbq::Texture>(shared(std::move(picture)), settings));
+TextureRef textureOf(krPicture::Picture picture, const zbq::TextureSettings& settings,
+                     float repeats) {
+  return TextureRef(std::make_shared<MapTexture>(shared(std::move(picture)), settings, repeats));
 }
 
 // Heights count in repeats of the outermost map, for which the mean of its sides counts.
@@ -69,8 +70,8 @@ Slopes slopesIn(const AssetValues& map, const AssetValues& outermost) {
 // The fall of the height along u and v as red and green, and the height itself as blue. Where a map
 // that is laid once ends, its last pixel has the whole step to what lies beyond. The cut through a
 // solid map doesn't meet itself at its edges, and the step there is no slope.
-krPicture::Picture slopePicture(const krPicture::Picture& heights, const Channel& channel,
-                                const AssetValues& outermost) {
+krPicture::Picture slopePicture(const krPicture::Picture& heights, float repeats,
+                                const Channel& channel, const AssetValues& outermost) {
   const AssetValues& map = *channel.map;
   const float beyond = channel.value.x;
   const bool meetsItself = isFlat(map);
@@ -81,7 +82,7 @@ krPicture::Picture slopePicture(const krPicture::Picture& heights, const Channel
     };
     const float before = i > 0 ? heightAt(i - 1) : pastEdge(count - 1);
     const float after = i < count - 1 ? heightAt(i + 1) : pastEdge(0);
-    return (before - after) / 2 * count;
+    return (before - after) / 2 * count / repeats;
   };
   const bool endsU = !map.flag(u"map_RepeatU", true), endsV = !map.flag(u"map_RepeatV", true);
   const Slopes slopes = slopesIn(map, outermost);
@@ -127,6 +128,14 @@ float longestRepeat(const AssetValues& map, int depth = 0) {
   return longest;
 }
 
+// How many repeats of a map its picture shows. With a single one of a solid map, grains and rings
+// would form a lattice. But the thin veins of marble need all the pixels, and so may maps that feed
+// it, which the shares of its colours don't show.
+float repeatsIn(const AssetValues& map, bool asShares = false) {
+  const bool isFed = !asShares && (map.map(u"map_Color1") || map.map(u"map_Color2"));
+  return isFlat(map) || isFed || map.kind() == "Marble" ? 1 : 4;
+}
+
 // `mapOf` gives the texture of a layer that has a map.
 LayeredTexture::Pattern patternOf(AVirtualDevice& device, const Channel& channel,
                                   const auto& mapOf) {
@@ -138,7 +147,9 @@ LayeredTexture::Pattern patternOf(AVirtualDevice& device, const Channel& channel
     return LayeredTexture::Layer{{}, mapOf(color), matrix3(placement)};
   };
   const Channel shares{{0, 0, 1, 1}, map};
-  return {shared(bake(device, shares, true)),
+  const float repeats = repeatsIn(map, true);
+  return {shared(bake(device, shares, repeats, true)),
+          repeats,
           textureSettings(shares),
           {layer(colors[0]), layer(colors[1]), {rgb(channel.value)}}};
 }
@@ -159,9 +170,10 @@ TextureRef textureOf(AVirtualDevice& device, const Channel& channel, const Conve
     settings.linearize = channel.isLight && map.settings().linearize;
     if (auto file = zbq::Texture::open(settings)) return TextureRef(std::move(file));
   }
-  krPicture::Picture picture = bake(device, channel);
+  const float repeats = repeatsIn(map);
+  krPicture::Picture picture = bake(device, channel, repeats);
   if (convert) std::ranges::transform(picture.floats, picture.floats.begin(), convert);
-  return textureOf(std::move(picture), settings);
+  return textureOf(std::move(picture), settings, repeats);
 }
 
 // Of a relief, or of a map that feeds it.
@@ -180,7 +192,9 @@ TextureRef slopesOf(AVirtualDevice& device, const Channel& height, const AssetVa
   zbq::TextureSettings settings = textureSettings(height);
   settings.border[0] = settings.border[1] = 0;
   settings.border[2] = height.value.x;
-  return textureOf(slopePicture(bake(device, height), height, outermost), settings);
+  const float repeats = repeatsIn(map);
+  return textureOf(slopePicture(bake(device, height, repeats), repeats, height, outermost),
+                   settings, repeats);
 }
 
 }  // namespace

@@ -748,6 +748,7 @@ constexpr Varying kVaryings[] = {
     {"vec4", "vertex_PosC", "gl_Position"},
     {"flat vec4", "vertex_ObjectID", "uObjectID"},
     {"centroid vec4", "insideFromEye", "vec4(world.xyz - uEye.xyz, world.w)"},
+    {"centroid vec3", "insideU0", "vec3(aU0, 1.0)"},
 };
 
 std::string blocks(const EffectShape& effect, const SchemeShape& scheme, const Program& program) {

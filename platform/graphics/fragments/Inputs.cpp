@@ -7,14 +7,15 @@
 namespace QVR::Devices {
 namespace {
 
-// A pixel that a triangle covers only in part may have its middle beside it: there lies Pw, but
-// PwInside within the triangle. It is counted from the eye: far from the origin, software drivers
-// would put it pixels away. Its fourth component is 1, but these drivers divide by the depth at the
-// middle of the pixel: what they make of the 1 takes that back.
+// A pixel that a triangle covers only in part may have its middle beside it: there lie Pw and U0,
+// but PwInside and U0Inside within the triangle. The former is counted from the eye: far from the
+// origin, software drivers would put it pixels away. The last component of both is 1, but these
+// drivers divide by the depth at the middle of the pixel: what they make of the 1 takes that back.
 const VertexValue kVertexValues[] = {
     {"Pm", AParameter::kFloat3, "vertex_Pm", "aPosition"},
     {"Nm", AParameter::kFloat3, "vertex_Nm", "aNormal"},
     {"U0", AParameter::kFloat3, "vec3(vertex_U0, 0.0)", "vec3(aU0, 0.0)"},
+    {"U0Inside", AParameter::kFloat3, "vec3(insideU0.xy / insideU0.z, 0.0)", "vec3(aU0, 0.0)"},
     {"U1", AParameter::kFloat3, "vec3(vertex_U1, 0.0)", "vec3(aU1, 0.0)"},
     {"C_4F", AParameter::kFloat4, "vertex_C", "aColor"},
     {"Pw", AParameter::kFloat3, "vertex_Pw", "world.xyz"},

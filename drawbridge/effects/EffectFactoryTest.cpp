@@ -431,34 +431,49 @@ TEST_F(Effects, TheEnvironmentFollowsTurnedNormals) {
 }
 
 // Wherever they lie between the pixels.
-TEST_F(Effects, EachJointOfBricksShowsInTheirRelief) {
+TEST_F(Effects, EachStepOfAPatternShowsInItsRelief) {
   constexpr int kSize = 96;
   lamp->setLightDirection(krLinear::Normal(1, 0, 0.7));
-  object->setMaterial(asset(u"Stone", {{u"material_Color", u"1 1 1 1"},
-                                       {u"material_Reflectance", u"0"},
-                                       {u"material_Bump_source", u"Tile"},
-                                       {u"material_Bump_map_Width", u"1"},
-                                       {u"material_Bump_map_Height", u"1"},
-                                       {u"material_Bump_map_Columns", u"8"},
-                                       {u"material_Bump_map_Rows", u"1"},
-                                       {u"material_Bump_map_ColorVariance", u"0"},
-                                       {u"material_Bump_map_GapShare", u"0.2"},
-                                       {u"material_BumpAmount", u"1"}}));
-  for (const float shift : {0.f, 0.5f, 1.f, 1.5f}) {
-    lookFrom({shift, 0, 300}, {shift, 0, 0}, {0, 1, 0});
-    const Picture picture = draw(kSize, {});
-    const auto flanksOf = [&](auto isFlank) {
-      int count = 0;
-      bool isOn = false;
-      for (int x = 0; x < kSize; ++x) {
-        const bool wasOn = std::exchange(isOn, isFlank(picture[kSize / 2 * kSize + x].x));
-        count += isOn && !wasOn;
-      }
-      return count;
-    };
-    EXPECT_EQ(flanksOf([](float light) { return light > 0.3f; }), 8) << shift;
-    EXPECT_EQ(flanksOf([](float light) { return light < 0.27f; }), 8) << shift;
-  }
+  const struct {
+    const char16_t* kind;
+    Values values;
+    int count;  // of steps upwards, and of those downwards
+  } cases[] = {{u"Tile",
+                {{u"material_Bump_map_Width", u"1"},
+                 {u"material_Bump_map_Height", u"1"},
+                 {u"material_Bump_map_Columns", u"8"},
+                 {u"material_Bump_map_Rows", u"1"},
+                 {u"material_Bump_map_ColorVariance", u"0"},
+                 {u"material_Bump_map_GapShare", u"0.2"}},
+                8},
+               {u"Checker",
+                {{u"material_Bump_map_Width", u"0.25"},
+                 {u"material_Bump_map_Height", u"100"},
+                 {u"material_Bump_map_OffsetU", u"0.06"}},
+                4}};
+  for (const auto& c : cases)
+    for (const float shift : {0.f, 0.5f, 1.f, 1.5f}) {
+      Values values = {{u"material_Color", u"1 1 1 1"},
+                       {u"material_Reflectance", u"0"},
+                       {u"material_Bump_source", c.kind},
+                       {u"material_BumpAmount", u"1"}};
+      values.insert(values.end(), c.values.begin(), c.values.end());
+      object->setMaterial(asset(u"Stone", values));
+      lookFrom({shift, 0, 300}, {shift, 0, 0}, {0, 1, 0});
+      const Picture picture = draw(kSize, {0.285f, 0, 0, 1});  // as light as a flat part
+      const auto flanksOf = [&](auto isFlank) {
+        int count = 0;
+        bool isOn = false;
+        for (int x = 0; x < kSize; ++x) {
+          const bool wasOn = std::exchange(isOn, isFlank(picture[kSize / 2 * kSize + x].x));
+          count += isOn && !wasOn;
+        }
+        return count;
+      };
+      const std::string name = QVR::OS::wcstombs(c.kind);
+      EXPECT_EQ(flanksOf([](float light) { return light > 0.3f; }), c.count) << name << shift;
+      EXPECT_EQ(flanksOf([](float light) { return light < 0.27f; }), c.count) << name << shift;
+    }
 }
 
 TEST_F(Effects, PicturesStandUpright) {

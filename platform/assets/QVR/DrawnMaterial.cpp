@@ -8,14 +8,23 @@
 namespace QVR::QMX {
 namespace {
 
+// How much higher a surface is one pixel further, to either side. The changes within pairs of
+// pixels miss steps that lie between two pairs, so those of patterns are found between a pixel's
+// corners.
+constexpr char kClimb[] =
+    "float3 assetClimb(float height) { return float3(ddx(height), ddy(height), 0.0); }";
+constexpr char kClimbInPixel[] =
+    R"(float3 assetClimbInPixel(float corner, float besideX, float besideY) {
+  return float3(besideX - corner, besideY - corner, 0.0);
+})";
 // The surface gradient of a height from its change between pixels (Mikkelsen). The height is
 // given in repeats of the map, whose length follows from how far `at` moves.
 constexpr char kBump[] =
-    R"(float3 assetBump(float height, float3 at, float amount, float3 Pw, float3 Nw) {
+    R"(float3 assetBump(float3 climb, float3 at, float amount, float3 Pw, float3 Nw) {
   float3 px = ddx(Pw), py = ddy(Pw), acrossY = cross(py, Nw), acrossX = cross(Nw, px);
   float area = dot(px, acrossY);
   float repeat = (length(px) + length(py)) / max(length(ddx(at)) + length(ddy(at)), 1e-20);
-  float3 gradient = (ddx(height) * acrossY + ddy(height) * acrossX) * amount * repeat;
+  float3 gradient = (climb.x * acrossY + climb.y * acrossX) * amount * repeat;
   return area == 0.0 ? Nw : unit(Nw - gradient / area);
 })";
 constexpr char kRipples[] = "float assetRipples(float3 at) { return assetNoise(at); }";
@@ -172,12 +181,23 @@ class Builder {
 
   AFragment* bumpedNormal() {
     if (mSurface.bump.map)
-      return mGraph.add(kBump, {valueOf(mSurface.bump), mMaps.repeatsOf(*mSurface.bump.map),
-                                mSurface.bumpAmount * kBumpHeight});
+      return mGraph.add(
+          kBump, {climb(), mMaps.repeatsOf(*mSurface.bump.map), mSurface.bumpAmount * kBumpHeight});
     const float ripples = mAsset.number(u"material_RippleAmount", 0);
     if (ripples == 0) return nullptr;
     AFragment* const at = mGraph.add(kWorldPlace, {{}, mAsset.extent(u"material_RippleSize")});
-    return mGraph.add(kBump, {mGraph.add(kRipples, {at}), at, ripples});
+    return mGraph.add(kBump, {mGraph.add(kClimb, {mGraph.add(kRipples, {at})}), at, ripples});
+  }
+
+  AFragment* climb() {
+    const Operand height = mMaps.valueOf(mSurface.bump);
+    if (!mMaps.hasSteps()) return mGraph.add(kClimb, {height});
+    constexpr float kFrom = -0.47f, kTo = 0.53f;  // steps just between two pixels count in one
+    const auto heightAt = [&](float x, float y) {
+      return MapGraph(mGraph, vec3<float>{x, y, 0}).valueOf(mSurface.bump);
+    };
+    return mGraph.add(kClimbInPixel,
+                      {heightAt(kFrom, kFrom), heightAt(kTo, kFrom), heightAt(kFrom, kTo)});
   }
 
   // A solid is drawn twice, its back and its front.

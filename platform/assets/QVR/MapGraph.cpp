@@ -16,9 +16,19 @@ constexpr int kPatternPixels = 512, kMostPixels = 1024;  // along a side of a ba
 constexpr char kFlatPlace[] = R"(float3 assetFlatPlace(float3 U0, float3 u, float3 v) {
   return float3(dot(float3(U0.xy, 1.0), u), dot(float3(U0.xy, 1.0), v), 0.0);
 })";
-// Patterns change abruptly where they repeat, which often is at an edge of the part.
-constexpr char kPatternPlace[] = R"(float3 assetPatternPlace(float3 U0Inside, float3 u, float3 v) {
-  return float3(dot(float3(U0Inside.xy, 1.0), u), dot(float3(U0Inside.xy, 1.0), v), 0.0);
+// Of a pixel that the part covers only in part, the middle may lie beyond its edge. There often
+// begins another field of the pattern: then the place within the part counts, unless that lies on
+// the very border of the fields, where rounding decides.
+constexpr char kPatternPlace[] = R"(float3 assetPatternPlace(float3 middle, float3 inside,
+    float3 fields) {
+  float2 from = middle.xy * fields.xy, to = inside.xy * fields.xy;
+  float2 border = max(floor(from), floor(to)), isOther = abs(floor(to) - floor(from));
+  float2 isInside = step(0.004 * abs(to - from), abs(to - border)) * min(isOther, 1.0);
+  return float3(lerp(middle.xy, inside.xy, isInside), 0.0);
+})";
+constexpr char kInside[] = "float3 assetInside(float3 U0Inside) { return U0Inside; }";
+constexpr char kBeside[] = R"(float3 assetBeside(float3 at, float3 pixels) {
+  return at + pixels.x * ddx(at) + pixels.y * ddy(at);
 })";
 // In the directions of the part, but the lengths of the scene: groups scale parts to its unit.
 constexpr char kScenePoint[] = R"(float3 assetScenePoint(float3 Pm, float4x4 world) {
@@ -101,6 +111,14 @@ constexpr char kWood[] =
 
 vec3<float> endsOf(const AssetValues& map) {
   return {float(!map.flag(u"map_RepeatU", true)), float(!map.flag(u"map_RepeatV", true)), 0};
+}
+
+// Of a flat pattern, in a repeat along u and v.
+vec3<float> fieldsOf(const AssetValues& map) {
+  if (map.kind() == "Checker") return {2, 2, 0};
+  if (map.kind() != "Tile") return {1, 1, 0};
+  const TileSettings tile(map);
+  return {tile.columns, tile.rows, 0};
 }
 
 // Draws over the whole of a new target, and leaves the device as it was.
@@ -205,10 +223,18 @@ Operand MapGraph::sharesOf(const AssetValues& map) {
 }
 
 Operand MapGraph::placeIn(const AssetValues& map) {
+  const Operand place = placeOfPixel(map);
+  return mBeside == vec3<float>{} ? place : mGraph.add(kBeside, {place, mBeside});
+}
+
+Operand MapGraph::placeOfPixel(const AssetValues& map) {
   if (!isFlat(map)) return solidPlace(map, map.extent(u"map_Size"));
   if (map.kind() == "UnifiedBitmap") return repeatsOf(map);
+  if (!std::holds_alternative<std::monostate>(mCoordinates.source)) return repeatsOf(map);
   const Placement placement = placementOf(map);
-  return mGraph.add(kPatternPlace, {mCoordinates, placement.u, placement.v});
+  AFragment* const inside =
+      mGraph.add(kFlatPlace, {mGraph.add(kInside, {}), placement.u, placement.v});
+  return mGraph.add(kPatternPlace, {repeatsOf(map), inside, fieldsOf(map)});
 }
 
 Operand MapGraph::repeatsOf(const AssetValues& map) {
@@ -244,6 +270,7 @@ AFragment* MapGraph::picture(const AssetValues& map, Operand at, bool isLight) {
 
 AFragment* MapGraph::pattern(const AssetValues& map, Operand at, Operand first, Operand second) {
   const std::string kind = map.kind();
+  mHasSteps |= kind == "Checker" || kind == "Speckle" || kind == "Marble" || kind == "Wood";
   if (kind == "Checker") return mGraph.add(kChecker, {at, first, second});
   if (kind == "Speckle") return mGraph.add(kSpeckle, {at, first, second});
   if (kind == "Wave") return mGraph.add(kWave, {at, first, second});

@@ -40,6 +40,8 @@ class MapGraph {
   // scene.
   explicit MapGraph(ShaderGraph& graph, Operand coordinates = {}, Operand point = {})
       : mGraph(graph), mCoordinates(coordinates), mPoint(point) {}
+  // On the surface, so many pixels beside the one that is drawn.
+  MapGraph(ShaderGraph& graph, const vec3<float>& beside) : mGraph(graph), mBeside(beside) {}
 
   // The channel's own value serves where it has no map, or one that can't be read, and beyond the
   // edge of one that doesn't repeat.
@@ -47,16 +49,22 @@ class MapGraph {
   // How much each of a pattern's two colours counts, as red and green; of an unknown one blue.
   Operand sharesOf(const AssetValues& map);
   Operand repeatsOf(const AssetValues& map);  // the place in the map, counted in repeats
+  // Whether the maps that were added have steps narrower than a pixel, and no pictures: the device
+  // may not take these several times.
+  bool hasSteps() const { return mHasSteps && mPictureCount == 0; }
 
  private:
   Operand placeIn(const AssetValues& map);
+  Operand placeOfPixel(const AssetValues& map);
   AFragment* solidPlace(const AssetValues& map, float size);
   AFragment* picture(const AssetValues& map, Operand at, bool isLight);
   AFragment* pattern(const AssetValues& map, Operand at, Operand first, Operand second);
 
   ShaderGraph& mGraph;
   Operand mCoordinates, mPoint;
+  vec3<float> mBeside;
   int mMapCount = 0, mPictureCount = 0;
+  bool mHasSteps = false;
 };
 
 // So many repeats of the channel's map, along either side, as a picture of floats, drawn by the

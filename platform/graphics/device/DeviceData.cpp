@@ -9,6 +9,15 @@ namespace {
 
 thread_local DeviceData* sCurrent = nullptr;
 
+// On floors, a pixel in the distance shows a long strip of a picture. Graphics cards take several
+// texels along it almost for nothing, and so keep it sharp. With Mesa's software driver, frames
+// with pictures would take up to three times as long.
+bool mayFilterAlongStrips() {
+  const auto* const renderer = reinterpret_cast<const char*>(glGetString(GL_RENDERER));
+  return renderer && !std::strstr(renderer, "llvmpipe") &&
+         epoxy_has_gl_extension("GL_EXT_texture_filter_anisotropic");
+}
+
 }  // namespace
 
 DeviceData::DeviceData(AVirtualDevice& device)
@@ -178,10 +187,11 @@ void DeviceData::BindTexture(int unit, GlTexture* texture, GLuint sampler) {
   if (mSamplers[unit] != sampler) glBindSampler(unit, mSamplers[unit] = sampler);
 }
 
-GLuint DeviceData::Sampler(const ASamplerState::Settings& settings, bool linearize) {
+GLuint DeviceData::Sampler(const ASamplerState::Settings& settings, bool linearize, bool isFlat) {
   linearize |= settings.linearizeInput;
   for (const SamplerEntry& entry : mSamplerObjects)
-    if (entry.linearize == linearize && entry.settings == settings) return entry.id;
+    if (entry.linearize == linearize && entry.isFlat == isFlat && entry.settings == settings)
+      return entry.id;
   GLuint id;
   glCreateSamplers(1, &id);
   const bool reduced = settings.filter & kFilterReduced;
@@ -191,7 +201,11 @@ GLuint DeviceData::Sampler(const ASamplerState::Settings& settings, bool lineari
   glSamplerParameteri(id, GL_TEXTURE_MIN_FILTER, reducing[2 * reduced + between]);
   glSamplerParameteri(id, GL_TEXTURE_MAG_FILTER,
                       settings.filter & kFilterEnlarged ? GL_LINEAR : GL_NEAREST);
-  if (settings.filter & kFilterSharper) glSamplerParameterf(id, GL_TEXTURE_LOD_BIAS, -1);
+  constexpr float kMostTexels = 8;  // of a strip
+  if (settings.filter & kFilterSharper)
+    glSamplerParameterf(id, GL_TEXTURE_LOD_BIAS, -1);
+  else if (isFlat && reduced && mayFilterAlongStrips())
+    glSamplerParameterf(id, GL_TEXTURE_MAX_ANISOTROPY_EXT, kMostTexels);
   static const GLenum axes[] = {GL_TEXTURE_WRAP_S, GL_TEXTURE_WRAP_T, GL_TEXTURE_WRAP_R};
   static const GLint wraps[] = {GL_REPEAT, GL_REPEAT, GL_MIRRORED_REPEAT, GL_CLAMP_TO_EDGE,
                                 GL_CLAMP_TO_BORDER};
@@ -200,7 +214,7 @@ GLuint DeviceData::Sampler(const ASamplerState::Settings& settings, bool lineari
   glSamplerParameterfv(id, GL_TEXTURE_BORDER_COLOR, &settings.borderColor.x);
   glSamplerParameteri(id, GL_TEXTURE_SRGB_DECODE_EXT,
                       linearize ? GL_DECODE_EXT : GL_SKIP_DECODE_EXT);
-  mSamplerObjects.push_back({settings, linearize, id});
+  mSamplerObjects.push_back({settings, linearize, isFlat, id});
   return id;
 }
 

@@ -149,7 +149,8 @@ void bindTexture(DeviceData& data, int unit, AParameter::EType type, IBaseRaster
   if (texture && texture->Target() != samplingTarget(type)) texture = nullptr;
   if (!texture) texture = &data.BlackTexture(samplingTarget(type));
   data.BindTexture(unit, texture,
-                   data.Sampler(sampler ? sampler->TheSettings() : standard, linearize));
+                   data.Sampler(sampler ? sampler->TheSettings() : standard, linearize,
+                                type == AParameter::kTexture2D));
 }
 
 void bindTextures(ADrawContext& context, DeviceData& data, const Program& program,

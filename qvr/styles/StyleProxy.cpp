@@ -18,6 +18,8 @@ constexpr char16_t kBeautyPass[] = u"QVR_SFH_Beauty";
 constexpr char16_t kSurfaceAgents[] =
     u"ConsolidationFilterAgent,RealizeBoxAgent,FrustumAgent,LodAgent,ClipNormalDepthObjectIDAgent,"
     u"FacesOnlyAgent,TextureAgent,DrawAgent";
+constexpr char16_t kLabelAgents[] =
+    u"DrawFilterAgent,FilterLabelsAgent,RealizeBoxAgent,FrustumAgent,SwapAgent,DrawAgent";
 
 struct Pencil {
   float hueDegrees, complementDegrees;
@@ -229,6 +231,7 @@ void StyleProxy::initFragmentParameters() {
   const auto surfaces = fragmentsNamed(graph, Intern(u"NPR_NormalDepthIDPassFragment_Imp"));
   if (surfaces.Count() == 1) {
     setInput(surfaces[0], kEnableTextNPR, false);
+    setInput(surfaces[0], u"labelAgents", kLabelAgents);
     giveRenderer(*surfaces[0], u"NormalDepthIDRenderer", kSurfaceAgents);
   }
   myHelper.initFragmentParameters(myStyleType, graph);

@@ -293,6 +293,7 @@ class StrokePass : public NativePass {
     Add(u"input", AParameter::kTarget);
     Add(u"lineInputType", AParameter::kString).AsString(u"ItemBuffer");
     Add(u"overrideStyleGraph", AParameter::kFragment);
+    Add(u"labels", AParameter::kTarget);  // hide strokes by their alpha
     AddOutput(new OutParameter(this, Intern(u"TileMargin"), AParameter::kFloat2, 0));
   }
   IClone* Clone() override { return new StrokePass(*this); }
@@ -332,7 +333,7 @@ class StrokePass : public NativePass {
     AVirtualDevice& device = *context.VirtualDevice();
     device.SetTargets(1, &target, nullptr);
     device.Viewport(Viewport());
-    Draw(context, joinLines(ends), *style, view);
+    Draw(context, joinLines(ends), *style, view, interpreter.TargetOf(Input(Intern(u"labels"))));
     return true;
   }
 
@@ -353,7 +354,7 @@ class StrokePass : public NativePass {
 
  private:
   void Draw(ADrawContext& context, const std::vector<Polyline>& lines, AFragment& style,
-            const ViewArea& view) {
+            const ViewArea& view, ATarget* labels) {
     const auto value = [&](const char16_t* name, float otherwise) {
       return setting(style, name, otherwise);
     };
@@ -405,6 +406,8 @@ class StrokePass : public NativePass {
     const bool hasTexture = texture && texture->AsTexture();
     if (hasTexture) effect.Values().AsTexture(effect.At(u"map"), texture->AsTexture());
     effect.Values().AsBool(effect.At(u"hasTexture"), hasTexture);
+    if (labels) effect.Texture(u"labels", labels);
+    effect.Values().AsBool(effect.At(u"hasLabels"), labels);
     StateSetter states(&device);
     for (const char16_t* name : {u"FillNoCull", u"ZOff", u"BlendMultOver"})
       states.RenderState(Intern(name));
@@ -588,12 +591,22 @@ UString* ICuts::Name() {
 void registerStrokes() {
   using namespace Graphics;
   ClassFactory& factory = ObjModel::Factory();
+  // The stroke along the rim of a part reaches over what lies behind the part. So a label hides
+  // only what has nothing else about it.
   FragmentBuilder(u"strokeInk",
                   R"(float4 strokeInk(float4 C_4F, texture2D map, sampler2D samp, bool hasTexture,
-    float3 U0) {
+    texture2D labels, sampler2D labelSamp, bool hasLabels, float3 U0) {
   // Without a picture of a stroke its sides are soft.
   float cover = hasTexture ? 1.0 - dot(tex2D(samp, U0.xy).rgb, float3(1.0 / 3.0))
                            : smoothstep(0.0, 0.35, 0.5 - abs(U0.y - 0.5));
+  if (hasLabels) {
+    float hidden = 1.0;
+    for (int i = 0; i < 4; ++i) {
+      float2 beside = gl_FragCoord.xy + 2.0 * (i < 2 ? float2(2 * i - 1, 0) : float2(0, 2 * i - 5));
+      hidden = min(hidden, tex2D(labelSamp, beside / float2(textureSize(labelSamp, 0))).a);
+    }
+    cover *= 1.0 - hidden;
+  }
   return float4(C_4F.rgb, C_4F.a * cover);
 })")
       .Register();

@@ -23,13 +23,13 @@ void registerEffect(const char16_t* name, const std::string& text) {
 
 // Finds the edges between each pixel and the next one to the right or below. Red: creases and
 // borders of objects; green: silhouettes; blue: the nearer depth. A slope is no jump: the second
-// difference must be large at both pixels.
+// difference must be large at both pixels. Labels hide the edges of what they lie before.
 constexpr char kEdges[] =
     R"(float4 styleEdges(texture2D ids, sampler2D idSamp, texture2D normals, sampler2D normalSamp,
-    texture2D depths, sampler2D depthSamp, float normalEdgeMultiplier, float normalEdgeOffset,
-    float normalWhiteLevel, float depthEdgeMultiplier, float depthEdgeOffset, float4 view,
-    float3 U0) {
-  float2 p = pixelOf(depthSamp, U0);
+    texture2D depths, sampler2D depthSamp, texture2D labels, sampler2D labelSamp,
+    float normalEdgeMultiplier, float normalEdgeOffset, float normalWhiteLevel,
+    float depthEdgeMultiplier, float depthEdgeOffset, float4 view, float3 U0) {
+  float2 p = pixelOf(depthSamp, U0), owner = p;  // of the edge: the nearer one
   float here = texelIn(view, depthSamp, p).r, nearest = here, bend = 0.0, turn = 0.0, other = 0.0;
   for (int i = 0; i < 2; ++i) {
     float2 way = float2(1 - i, i);
@@ -37,6 +37,7 @@ constexpr char kEdges[] =
     float after = texelIn(view, depthSamp, p + 2.0 * way).r;
     float jump = min(abs(before + next - 2.0 * here), abs(here + after - 2.0 * next));
     bend = max(bend, min(jump, abs(next - here)) / max(min(here, next), 1e-6));
+    if (next < nearest) owner = p + way;
     nearest = min(nearest, next);
     turn = max(turn, length((texelIn(view, normalSamp, p + way) - texelIn(view, normalSamp, p)).xyz));
     other = max(other, length(texelIn(view, idSamp, p + way) - texelIn(view, idSamp, p)));
@@ -44,7 +45,8 @@ constexpr char kEdges[] =
   float silhouette = saturate(20.0 * depthEdgeMultiplier * bend - depthEdgeOffset);
   float crease = saturate(normalEdgeMultiplier * turn / max(normalWhiteLevel, 1e-6) - normalEdgeOffset);
   if (other > 0.001) crease = 1.0;
-  return float4(silhouette < 1.0 ? crease : 0.0, silhouette, nearest, 0.0);
+  float shown = 1.0 - texelIn(view, labelSamp, owner).a;
+  return float4(shown * (silhouette < 1.0 ? crease : 0.0), shown * silhouette, nearest, 0.0);
 })";
 
 // A line stops short of a silhouette that it passes behind (Appel's haloed lines). Behind means by

@@ -13,14 +13,16 @@ namespace {
 
 // What the surfaces of a picture are like: objects, normals and depths, each a target. Drawn by
 // "renderer", else by "drawAgents". Texts count with "EnableTextNPR", transparent surfaces with
-// "noculltransparency".
+// "noculltransparency". A fourth target, "labels", has what "labelAgents" find and what lies before
+// all that the picture's "depthstencil" holds: by its alpha it hides lines.
 class SurfacesPass : public NativePass {
  public:
   explicit SurfacesPass(const char16_t* name) : NativePass(name) {
     Add(u"input", AParameter::kTarget);  // the picture
     Add(u"EnableTextNPR", AParameter::kBool);
     Add(u"noculltransparency", AParameter::kBool).AsBool(true);
-    for (const char16_t* name : {u"objectIDs", u"normals", u"depths"})
+    Add(u"labelAgents", AParameter::kString);
+    for (const char16_t* name : {u"objectIDs", u"normals", u"depths", u"labels"})
       AddOutput(new OutParameter(this, Intern(name), AParameter::kTarget, 0));
   }
   IClone* Clone() override { return new SurfacesPass(*this); }
@@ -47,6 +49,7 @@ class SurfacesPass : public NativePass {
     device.SetTargets(2, targets, nullptr);
     device.Clear(kClearColor, {}, 1, 0);
     IWorld* const world = interpreter.WorldOf(Input(Intern(u"world")));
+    if (!DrawLabels(interpreter, *picture, world, *camera)) return false;
     AutoPtr<ARenderer> renderer(Value(u"renderer").AsRenderer());
     const KString* agents = Value(u"drawAgents").AsString();
     if (!renderer && agents && !agents->IsEmpty()) renderer = interpreter.Renderer(*agents);
@@ -66,6 +69,34 @@ class SurfacesPass : public NativePass {
   }
 
  private:
+  bool DrawLabels(ScriptInterpreter& interpreter, const ATarget& picture, IWorld* world,
+                  IRenderCamera& camera) {
+    if (Output(4)->ConnectionCount() == 0) return true;
+    ATarget* depth = interpreter.TargetOf(Input(Intern(u"depthstencil")));
+    if (depth && (depth->Width() != picture.Width() || depth->Height() != picture.Height()))
+      depth = nullptr;
+    ATarget* const labels = interpreter.AcquireTarget(
+        picture.Width(), picture.Height(), kFormatBGRA8, depth ? depth->MultiSampleType() : 1);
+    Output(4)->AsTarget(labels);
+    if (!labels) return false;
+    ADrawContext& context = *interpreter.DrawContext();
+    AVirtualDevice& device = *context.VirtualDevice();
+    device.SetTargets(1, &labels, depth);
+    device.Viewport({0, 0, 1, 1});
+    device.Clear(kClearColor, {}, 1, 0);
+    const KString* const agents = Value(u"labelAgents").AsString();
+    if (!world || !depth || !agents || agents->IsEmpty()) return true;
+    device.Viewport(Viewport());
+    StateSetter states(&device);
+    for (const char16_t* name : {u"FillNoCull", u"ZLessNoW", u"BlendMultOver"})
+      states.RenderState(Intern(name));
+    states.Commit();
+    camera.Activate(context);
+    interpreter.Renderer(*agents)->Render(context, world);
+    states.Restore();
+    return true;
+  }
+
   // Where parts overlap in one plane, rounding would choose between them for each pixel, and each
   // change would get a line. So the depths are drawn first, alone. Then of all that is as near as
   // the nearest the last one counts, by the order of the world, which is the same in each frame and
@@ -104,7 +135,7 @@ class StylePass : public NativePass {
  public:
   explicit StylePass(const Utilities::GraphBuildState& state)
       : NativePass(u"NPR_Compose"), mState(state) {
-    for (const char16_t* name : {u"source", u"objectIDs", u"normals", u"depths"})
+    for (const char16_t* name : {u"source", u"objectIDs", u"normals", u"depths", u"labels"})
       Add(name, AParameter::kTarget);
     const auto orOne = [](float radius) { return radius > 0 ? radius : 1; };
     const std::pair<const char16_t*, float> numbers[] = {
@@ -255,7 +286,7 @@ class StylePass : public NativePass {
     PassEffect find = steps.Effect(u"styleEdges");
     for (const auto& [name, input] :
          {std::pair(u"ids", u"objectIDs"), std::pair(u"normals", u"normals"),
-          std::pair(u"depths", u"depths")}) {
+          std::pair(u"depths", u"depths"), std::pair(u"labels", u"labels")}) {
       ATarget* const target = steps.interpreter.TargetOf(Input(Intern(input)));
       if (!target) return nullptr;
       find.Texture(name, target);
@@ -353,12 +384,13 @@ FragmentGraph* ScriptFragmentHelper::AppendNPRGraph(const GraphBuildState& state
   FragmentGraph::Connect(picture->Output(0), surfaces->Input(Intern(u"input")));
   FragmentGraph::Connect(surfaces->Output(0), style->Input(Intern(u"source")));
   if (!state.mEdges.mStrokeGraph)
-    for (const char16_t* name : {u"objectIDs", u"normals", u"depths"})
+    for (const char16_t* name : {u"objectIDs", u"normals", u"depths", u"labels"})
       FragmentGraph::Connect(surfaces->Output(Intern(name)), style->Input(Intern(name)));
   AutoPtr<AFragment> last(style);
   if (state.mEdges.mStrokeGraph) {
     const AutoPtr<AFragment> strokes(AcquireFragment(Intern(u"NPR_StrokePass_Imp")));
     FragmentGraph::Connect(style->Output(0), strokes->Input(Intern(u"input")));
+    FragmentGraph::Connect(surfaces->Output(Intern(u"labels")), strokes->Input(Intern(u"labels")));
     strokes->Input(Intern(u"overrideStyleGraph"))->AsFragment(state.mEdges.mStrokeGraph);
     last = strokes;
   }

@@ -94,7 +94,8 @@ TEST(ShadeFragmentLibrary, Values) {
   const std::vector<float> quarterTurn = {0, 1, 0, 0, -1, 0, 0, 0, 0, 0, 1, 0, 5, 6, 7, 1};
   const Value above{kLightPosition, {0, 0, 5}}, origin{kPw, {0, 0, 0}};
   const Value down{kLightDirection, {0, 0, -1}};
-  const Value headOn{kVw, {0, 0, 1.00001f}}, up{kNw, {0, 0, 1}};
+  const Value headOn{kVw, {0, 0, 1.00001f}}, up{kNw, {0, 0, 1}}, tilted{kNw, {0, 0.001f, 1}};
+  const Value inGridPlane{kPw, {0.5f, 0.5f, 3.03f}}, scale{Intern(u"selectiongridscale"), {1}};
   UString* const inside = Intern(u"PwInside");
   const struct {
     UString* name;
@@ -108,6 +109,8 @@ TEST(ShadeFragmentLibrary, Values) {
        {0.5, 0.5, 0, 0.25}},
       {kTransparencyDecal, {{kTransparencyFinalColor, {0, 0, 0, 0}}, {kDecalAlpha, {0}}}, {1, 1}},
       {kLineStipple, {}, {1, 1, 1, 1}},
+      {kSelectionGrid, {inGridPlane, tilted, scale}, {1, 1, 0, 1}},
+      {kSelectionGrid, {inGridPlane, up, scale}, {1, 1, 0, 0}},
       {kPointLight, {above, origin, {kLightAttenuation, {10, 2, 0}}}, {0.75}},
       {kPointLight, {origin}, {1}},
       {kSpotLight, {above, down, origin, {kLightConeCosIO, {0.9, 0.9}}}, {0.9975}},

@@ -7,12 +7,16 @@ namespace {
 // clang-format off
 void addTools(Catalogue& catalogue) {
   catalogue.add({
-    // At a scale of 0 all of it is line.
+    // At a scale of 0 all of it is line. A flat face that lies along planes of the grid has no lines
+    // of theirs: in one of them it would flash as a whole. Curved ones are told by their normals,
+    // which change by more than rounding does.
     {kSelectionGrid,
      R"(float4 krSelectionGrid(float3 Pw, float4 brightColor, float selectiongridoffset,
-                               float selectiongridscale, float gridWidth) {
+                               float selectiongridscale, float gridWidth, float3 Nw) {
        float3 cell = Pw * selectiongridscale + selectiongridoffset;
        float3 away = abs(gridWidth - frac(cell)) / gridWidth * sign(selectiongridscale);
+       float3 aside = abs(Nw.yzx) + abs(Nw.zxy), turn = abs(ddx(Nw)) + abs(ddy(Nw));
+       if (turn.x + turn.y + turn.z < 1e-6) away = max(away, float3(lessThan(aside, float3(1e-4))));
        return float4(brightColor.rgb, max(1.0 - min(min(away.x, away.y), away.z), 0.0));
      })", {{kBrightColor, {1, 1, 0, 1}}, {kGridWidth, {0.03f}}}},
     {kSelectionWireframe,

@@ -94,12 +94,16 @@ void registerEnvironment() {
   reflect.Default("reflectionCoeff", {1}).NotSharable({"cube", "samp", "transform"}).Register();
 }
 
+// A flat face along planes of the grid has no lines of theirs, or it would flash as a whole. The
+// normals of curved ones change by more than rounding does.
 void registerSelection() {
   FragmentBuilder(u"SelectionStyle_Grid_for_Decal",
                   R"(float4 selectionGrid(float3 Pw, float4 brightColor, float selectiongridoffset,
-                     float selectiongridscale, float gridWidth) {
+                     float selectiongridscale, float gridWidth, float3 Nw) {
   float3 t = Pw * selectiongridscale + selectiongridoffset;
   float3 b = abs(gridWidth - frac(t)) / gridWidth * sign(selectiongridscale);  // at 0 all is line
+  float3 aside = abs(Nw.yzx) + abs(Nw.zxy), turn = abs(ddx(Nw)) + abs(ddy(Nw));
+  if (turn.x + turn.y + turn.z < 1e-6) b = max(b, float3(lessThan(aside, float3(1e-4))));
   return float4(brightColor.rgb, max(1.0 - min(min(b.x, b.y), b.z), 0.0));
 })")
       .Default("brightColor", {1, 1, 0, 1})

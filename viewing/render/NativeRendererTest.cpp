@@ -425,33 +425,6 @@ TEST_F(Frames, StrokesLeaveOutTheRimsOfPictures) {
   EXPECT_EQ(frame().countDifferent(bare), 0);
 }
 
-// The picture, from 25 to 75 across and up, lies before both squares and behind a third one.
-TEST_F(Frames, PicturesHideTheLinesOfWhatLiesBehindThem) {
-  Display::setBackgroundColor(1, 1, 1, 1);
-  const Ref<krScene::ImageGeometry> image = new krScene::ImageGeometry;
-  image->setColor(1, 1, 1, 1);
-  image->setMatrix(shift(5, 5, 3).scale(2.5));
-  root->insertChild(image);
-  root->insertChild(square(u"0 1 0", 4, 4, 2, 5));
-  setDrawStates(krScene::Appearance::kDrawObjectId);
-  for (int style = krQVR::kStyleFlatColor; style <= krQVR::kStyleStrokeAndPencil; ++style) {
-    viewer.getStyleProxy(0)->setStyleType(style);
-    frame();
-    const Picture picture = frame();
-    for (int y = 28; y < 72; ++y)
-      for (int x = 28; x < 72; ++x) {
-        const bool isBeside = std::max(std::abs(x - 50), std::abs(y - 50)) > 14;
-        EXPECT_TRUE(!isBeside || picture.at(x, y).green > 240) << style << ' ' << x << ' ' << y;
-      }
-    for (const auto& [x, y] : {std::pair(40, 50), {60, 50}, {50, 40}, {50, 60}}) {
-      int darkest = 255;
-      for (int i = -3; i < 4; ++i)
-        darkest = std::min(darkest, picture.at(x + i * (y == 50), y + i * (x == 50)).green);
-      EXPECT_LT(darkest, 100) << style << ' ' << x << ' ' << y;
-    }
-  }
-}
-
 // Many squares that are turned about one middle in one plane, a smaller one closely behind, and a
 // small one that stands out by 0.04 mm, if the eye is 1 m away.
 TEST_F(Frames, StylesHaveLinesOnlyWhereAnEdgeIsSeen) {
@@ -492,6 +465,33 @@ TEST_F(Frames, StylesHaveLinesOnlyWhereAnEdgeIsSeen) {
       EXPECT_GT(small, 30) << near << ' ' << x;
       EXPECT_EQ(inside, 0) << near << ' ' << x;
       EXPECT_EQ(frame().countDifferent(picture), 0);
+    }
+  }
+}
+
+// The picture, from 25 to 75 across and up, lies before both squares and behind a third one.
+TEST_F(Frames, PicturesHideTheLinesOfWhatLiesBehindThem) {
+  Display::setBackgroundColor(1, 1, 1, 1);
+  const Ref<krScene::ImageGeometry> image = new krScene::ImageGeometry;
+  image->setColor(1, 1, 1, 1);
+  image->setMatrix(shift(5, 5, 3).scale(2.5));
+  root->insertChild(image);
+  root->insertChild(square(u"0 1 0", 4, 4, 2, 5));
+  setDrawStates(krScene::Appearance::kDrawObjectId);
+  for (int style = krQVR::kStyleFlatColor; style <= krQVR::kStyleStrokeAndPencil; ++style) {
+    viewer.getStyleProxy(0)->setStyleType(style);
+    frame();
+    const Picture picture = frame();
+    for (int y = 28; y < 72; ++y)
+      for (int x = 28; x < 72; ++x) {
+        const bool isBeside = std::max(std::abs(x - 50), std::abs(y - 50)) > 14;
+        EXPECT_TRUE(!isBeside || picture.at(x, y).green > 240) << style << ' ' << x << ' ' << y;
+      }
+    for (const auto& [x, y] : {std::pair(40, 50), {60, 50}, {50, 40}, {50, 60}}) {
+      int darkest = 255;
+      for (int i = -3; i < 4; ++i)
+        darkest = std::min(darkest, picture.at(x + i * (y == 50), y + i * (x == 50)).green);
+      EXPECT_LT(darkest, 100) << style << ' ' << x << ' ' << y;
     }
   }
 }

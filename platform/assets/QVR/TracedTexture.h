@@ -3,8 +3,8 @@
 #include "QVR/LayeredTexture.h"
 #include "QVR/MapGraph.h"
 
-// The maps of assets as the ray tracer's shaders take them: each is baked into a picture of one
-// repeat and laid by the texture coordinates. The channels must have a map.
+// The maps of assets as the ray tracer's shaders take them: each is baked into a picture of one or
+// more repeats and laid by the texture coordinates. The channels must have a map.
 namespace QVR::QMX {
 
 inline zbq::Vec3f rgb(const vec4<float>& c) { return {c.x, c.y, c.z}; }

@@ -469,14 +469,17 @@ TEST_F(Frames, StylesHaveLinesOnlyWhereAnEdgeIsSeen) {
   }
 }
 
-// The picture, from 25 to 75 across and up, lies before both squares and behind a third one.
+// The picture, from 25 to 75 across and up, lies before both squares and behind a clear one.
 TEST_F(Frames, PicturesHideTheLinesOfWhatLiesBehindThem) {
   Display::setBackgroundColor(1, 1, 1, 1);
   const Ref<krScene::ImageGeometry> image = new krScene::ImageGeometry;
   image->setColor(1, 1, 1, 1);
   image->setMatrix(shift(5, 5, 3).scale(2.5));
   root->insertChild(image);
-  root->insertChild(square(u"0 1 0", 4, 4, 2, 5));
+  const auto pane = square(u"0 0 0", 4, 4, 2, 5);
+  pane->setMaterial(
+      krDrawBridge::studio::material(u"TPF", {{u"transparencyColor", u"0.9 0.9 0.9"}}));
+  root->insertChild(pane);
   setDrawStates(krScene::Appearance::kDrawObjectId);
   for (int style = krQVR::kStyleFlatColor; style <= krQVR::kStyleStrokeAndPencil; ++style) {
     viewer.getStyleProxy(0)->setStyleType(style);

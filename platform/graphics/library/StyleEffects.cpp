@@ -21,6 +21,16 @@ void registerEffect(const char16_t* name, const std::string& text) {
   builder.Register();
 }
 
+// "depths" come without the division by w. "projection" gives depth and w from the distance, by a
+// factor and a sum for each.
+constexpr char kNearest[] =
+    R"(float4 styleNearest(texture2D depths, sampler2D samp, texture2D pictureDepth,
+    sampler2D pictureSamp, float4 projection, float3 U0) {
+  float depth = tex2D(samp, U0.xy).r, away = (depth - projection.z) / projection.x;
+  gl_FragDepth = min(depth / (projection.y * away + projection.w), tex2D(pictureSamp, U0.xy).r);
+  return float4(0.0);
+})";
+
 // Finds the edges between each pixel and the next one to the right or below. Red: creases and
 // borders of objects; green: silhouettes; blue: the nearer depth. A slope is no jump: the second
 // difference must be large at both pixels. Labels hide the edges of what they lie before.
@@ -177,6 +187,7 @@ constexpr char kInk[] =
 }  // namespace
 
 void registerStyleEffects() {
+  registerEffect(u"styleNearest", kNearest);
   registerEffect(u"styleEdges", kEdges);
   registerEffect(u"styleLines", kLines);
   registerEffect(u"styleFill", kFill);

@@ -3,6 +3,7 @@
 #include <string>
 
 // The effects that the drawing styles are made of, in the order in which they run:
+//   "styleNearest" the depths of what may hide a label
 //   "styleEdges"   where normals, objects or depths jump, as lines of one pixel
 //   "styleLines"   these with halos cut out and their steps filled
 //   "styleFill"    the picture blurred, in steps of light or posterised

@@ -14,7 +14,7 @@ namespace {
 // What the surfaces of a picture are like: objects, normals and depths, each a target. Drawn by
 // "renderer", else by "drawAgents". Texts count with "EnableTextNPR", transparent surfaces with
 // "noculltransparency". A fourth target, "labels", has what "labelAgents" find and what lies before
-// all that the picture's "depthstencil" holds: by its alpha it hides lines.
+// these surfaces and all that the picture's "depthstencil" holds: by its alpha it hides lines.
 class SurfacesPass : public NativePass {
  public:
   explicit SurfacesPass(const char16_t* name) : NativePass(name) {
@@ -36,20 +36,21 @@ class SurfacesPass : public NativePass {
     IRenderCamera* const camera = interpreter.CameraOf(Input(Intern(u"camera")));
     Output(0)->AsTarget(picture);
     if (!picture || !camera) return false;
-    ATarget* targets[3];
-    for (int i = 0; i < 3; ++i) {
-      targets[i] = interpreter.AcquireTarget(picture->Width(), picture->Height(),
-                                             i < 2 ? kFormatRGBA16F : kFormatR32F, 1);
+    constexpr EFormat kFormats[] = {kFormatRGBA16F, kFormatRGBA16F, kFormatR32F, kFormatBGRA8};
+    ATarget* targets[4];
+    for (int i = 0; i < 4; ++i) {
+      targets[i] = interpreter.AcquireTarget(picture->Width(), picture->Height(), kFormats[i], 1);
       if (!targets[i]) return false;
       Output(i + 1)->AsTarget(targets[i]);
     }
     device.SetTargets(1, &targets[2], nullptr);
     device.Viewport({0, 0, 1, 1});
     device.Clear(kClearColor, {1e6f, 0, 0, 0}, 1, 0);  // far away where nothing is
+    device.SetTargets(1, &targets[3], nullptr);
+    device.Clear(kClearColor, {}, 1, 0);
     device.SetTargets(2, targets, nullptr);
     device.Clear(kClearColor, {}, 1, 0);
     IWorld* const world = interpreter.WorldOf(Input(Intern(u"world")));
-    if (!DrawLabels(interpreter, *picture, world, *camera)) return false;
     AutoPtr<ARenderer> renderer(Value(u"renderer").AsRenderer());
     const KString* agents = Value(u"drawAgents").AsString();
     if (!renderer && agents && !agents->IsEmpty()) renderer = interpreter.Renderer(*agents);
@@ -65,36 +66,43 @@ class SurfacesPass : public NativePass {
     const bool hasObjects = Output(1)->ConnectionCount() > 0;
     (hasObjects ? DrawNearest : DrawWorld)(context, *renderer, *world, *camera);
     context.Omitted({});
+    const KString* const labelAgents = Value(u"labelAgents").AsString();
+    ATarget* const pictureDepth = interpreter.TargetOf(Input(Intern(u"depthstencil")));
+    if (!pictureDepth || !labelAgents || labelAgents->IsEmpty()) return true;
+    device.SetTargets(1, &targets[3], depth);
+    TakeNearest(interpreter, targets[2], pictureDepth, *camera);
+    DrawLabels(context, *interpreter.Renderer(*labelAgents), *world, *camera);
     return true;
   }
 
  private:
-  bool DrawLabels(ScriptInterpreter& interpreter, const ATarget& picture, IWorld* world,
-                  IRenderCamera& camera) {
-    if (Output(4)->ConnectionCount() == 0) return true;
-    ATarget* depth = interpreter.TargetOf(Input(Intern(u"depthstencil")));
-    if (depth && (depth->Width() != picture.Width() || depth->Height() != picture.Height()))
-      depth = nullptr;
-    ATarget* const labels = interpreter.AcquireTarget(
-        picture.Width(), picture.Height(), kFormatBGRA8, depth ? depth->MultiSampleType() : 1);
-    Output(4)->AsTarget(labels);
-    if (!labels) return false;
-    ADrawContext& context = *interpreter.DrawContext();
-    AVirtualDevice& device = *context.VirtualDevice();
-    device.SetTargets(1, &labels, depth);
-    device.Viewport({0, 0, 1, 1});
-    device.Clear(kClearColor, {}, 1, 0);
-    const KString* const agents = Value(u"labelAgents").AsString();
-    if (!world || !depth || !agents || agents->IsEmpty()) return true;
-    device.Viewport(Viewport());
+  // Into the depth buffer: the surfaces lack parts without outlines, and the picture's depths lack
+  // clear parts.
+  static void TakeNearest(ScriptInterpreter& interpreter, ATarget* depths, ATarget* pictureDepth,
+                          const IRenderCamera& camera) {
+    AVirtualDevice& device = *interpreter.DrawContext()->VirtualDevice();
+    const float* const m = camera.ProjMatrix()->mMatrix.mMatrix.m;
+    PassEffect effect(device, u"styleNearest");
+    effect.Texture(u"depths", depths);
+    effect.Texture(u"pictureDepth", pictureDepth);
+    effect.Values().AsFloat4(effect.At(u"projection"), {m[10], m[11], m[14], m[15]});
     StateSetter states(&device);
+    for (const char16_t* name : {u"FillNoCull", u"ZAlways", u"BlendOff"})
+      states.RenderState(Intern(name));
+    states.Commit();
+    interpreter.DrawQuad(effect.Instance());
+    states.Restore();
+  }
+
+  static void DrawLabels(ADrawContext& context, ARenderer& renderer, IWorld& world,
+                         IRenderCamera& camera) {
+    StateSetter states(context.VirtualDevice());
     for (const char16_t* name : {u"FillNoCull", u"ZLessNoW", u"BlendMultOver"})
       states.RenderState(Intern(name));
     states.Commit();
     camera.Activate(context);
-    interpreter.Renderer(*agents)->Render(context, world);
+    renderer.Render(context, &world);
     states.Restore();
-    return true;
   }
 
   // Where parts overlap in one plane, rounding would choose between them for each pixel, and each

@@ -437,7 +437,7 @@ TEST_F(Effects, EachStepOfAPatternShowsInItsRelief) {
   const struct {
     const char16_t* kind;
     Values values;
-    int count;  // of steps upwards, and of those downwards
+    int lit, shaded;  // flanks
   } cases[] = {{u"Tile",
                 {{u"material_Bump_map_Width", u"1"},
                  {u"material_Bump_map_Height", u"1"},
@@ -445,12 +445,18 @@ TEST_F(Effects, EachStepOfAPatternShowsInItsRelief) {
                  {u"material_Bump_map_Rows", u"1"},
                  {u"material_Bump_map_ColorVariance", u"0"},
                  {u"material_Bump_map_GapShare", u"0.2"}},
+                8,
                 8},
                {u"Checker",
                 {{u"material_Bump_map_Width", u"0.25"},
                  {u"material_Bump_map_Height", u"100"},
                  {u"material_Bump_map_OffsetU", u"0.06"}},
-                4}};
+                4,
+                4},
+               {u"Gradient",
+                {{u"material_Bump_map_Width", u"0.25"}, {u"material_Bump_map_OffsetU", u"0.06"}},
+                4,
+                5}};
   for (const auto& c : cases)
     for (const float shift : {0.f, 0.5f, 1.f, 1.5f}) {
       Values values = {{u"material_Color", u"1 1 1 1"},
@@ -471,8 +477,8 @@ TEST_F(Effects, EachStepOfAPatternShowsInItsRelief) {
         return count;
       };
       const std::string name = QVR::OS::wcstombs(c.kind);
-      EXPECT_EQ(flanksOf([](float light) { return light > 0.3f; }), c.count) << name << shift;
-      EXPECT_EQ(flanksOf([](float light) { return light < 0.27f; }), c.count) << name << shift;
+      EXPECT_EQ(flanksOf([](float light) { return light > 0.3f; }), c.lit) << name << shift;
+      EXPECT_EQ(flanksOf([](float light) { return light < 0.27f; }), c.shaded) << name << shift;
     }
 }
 

@@ -270,7 +270,8 @@ AFragment* MapGraph::picture(const AssetValues& map, Operand at, bool isLight) {
 
 AFragment* MapGraph::pattern(const AssetValues& map, Operand at, Operand first, Operand second) {
   const std::string kind = map.kind();
-  mHasSteps |= kind == "Checker" || kind == "Speckle" || kind == "Marble" || kind == "Wood";
+  mHasSteps |= kind == "Checker" || kind == "Gradient" || kind == "Speckle" || kind == "Marble" ||
+               kind == "Wood";
   if (kind == "Checker") return mGraph.add(kChecker, {at, first, second});
   if (kind == "Speckle") return mGraph.add(kSpeckle, {at, first, second});
   if (kind == "Wave") return mGraph.add(kWave, {at, first, second});

@@ -110,7 +110,8 @@ RestoreOverrideEffect
 SetParameter @output @final
 )";
 
-// Takes the bright spots at half size, blurs them twice across and twice down, and adds them.
+// Takes the bright spots at half size, spreads them, blurs them twice across and twice down, and
+// adds them.
 // They are read with a filter, at the corners of pixels: the nearest one would depend on rounding.
 inline constexpr char kBloomText[] = R"(
 Declare posteffect stateSetter
@@ -133,6 +134,21 @@ Clear 0,0,0,0
 Render Quad
 SetTexture HotspotProcess gSceneMap '' ''
 SetStateCommand RestorePreviousState scissorState
+SetEffect SpreadProcess ZelvinBloomSpread
+SetEffectParameter SpreadProcess gSampleArray @sampleArray
+SetEffectParameter SpreadProcess gTexelScale 2.0
+SetEffectParameter SpreadProcess gTexelSize @texelsize
+SetTexture SpreadProcess gHotspotMap LinearClamp hotspotRegionsMap
+SetEffectParameter SpreadProcess gHorizontal true
+AcquireTarget tempQuarterSizeBuffer EFORMAT_R16G16B16A16_FLOAT @scenetexture.size 0.5,0.5
+SetTarget 0 tempQuarterSizeBuffer
+Clear 0,0,0,0
+Render Quad
+SetTexture SpreadProcess gHotspotMap LinearClamp tempQuarterSizeBuffer
+SetEffectParameter SpreadProcess gHorizontal false
+SetTarget 0 hotspotRegionsMap
+Render Quad
+SetTexture SpreadProcess gHotspotMap '' ''
 SetEffect ConvolutionProcess ZelvinBloomConvolution
 SetEffectParameter ConvolutionProcess gSampleArray @sampleArray
 SetEffectParameter ConvolutionProcess gTexelScale 2.0
@@ -141,9 +157,7 @@ SetTexture ConvolutionProcess gSrcMap PointClamp '' ''
 SetTexture ConvolutionProcess gHotspotMap '' hotspotRegionsMap
 SetEffectParameter ConvolutionProcess gHotspotSampler LinearClamp
 SetEffectParameter ConvolutionProcess gHorizontal true
-AcquireTarget tempQuarterSizeBuffer EFORMAT_R16G16B16A16_FLOAT @scenetexture.size 0.5,0.5
 SetTarget 0 tempQuarterSizeBuffer
-Clear 0,0,0,0
 Render Quad
 SetTexture ConvolutionProcess gSrcMap PointClamp '' ''
 SetTexture ConvolutionProcess gHotspotMap '' tempQuarterSizeBuffer

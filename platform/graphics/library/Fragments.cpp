@@ -146,9 +146,23 @@ void registerPictureEffects() {
   return float4(max(tex2D(gSceneSampler, U0.xy).rgb - gThreshold, 0.0) * gIntensity, 0.0);
 })")
       .Register();
-  // Samples that lie far apart would show copies of a light, so each takes the mean of its stretch.
-  // The map has half the size of the picture, and its filter takes two pixels at once. More than 16
-  // steps would take too long. Another loop would run once more for nothing in software drivers.
+  // The samples of the convolution would show copies of a light where they lie far apart. So the
+  // spots are spread first, by a tent that reaches from each sample to the next. The map has half
+  // the size of the picture. More than 32 steps would take too long.
+  FragmentBuilder(
+      u"ZelvinBloomSpread",
+      R"(float4 spread(texture2D gHotspotMap, sampler2D gHotspotSampler, float2 gSampleArray[15],
+    float gTexelScale, float2 gTexelSize, bool gHorizontal, float3 U0) {
+  float2 axis = gHorizontal ? float2(gTexelSize.x, 0.0) : float2(0.0, gTexelSize.y);
+  float gap = (gSampleArray[1].x - gSampleArray[0].x) * gTexelScale;
+  float steps = gap > 4.0 ? min(ceil(gap / 2.0), 32.0) : 1.0;
+  float4 color = float4(0.0);
+  for (float i = 1.0 - steps; i < steps; ++i)
+    color += (steps - abs(i)) / (steps * steps) *
+             tex2D(gHotspotSampler, U0.xy + i / steps * gap * axis);
+  return color;
+})")
+      .Register();
   FragmentBuilder(
       u"ZelvinBloomConvolution",
       R"(float4 convolution(texture2D gSrcMap, sampler2D gSrcSampler, texture2D gHotspotMap,
@@ -156,14 +170,9 @@ void registerPictureEffects() {
     bool gHorizontal, float3 U0) {
   float2 axis = gHorizontal ? float2(gTexelSize.x, 0.0) : float2(0.0, gTexelSize.y);
   float4 color = tex2D(gSrcSampler, U0.xy);
-  float stretch = (gSampleArray[1].x - gSampleArray[0].x) * gTexelScale;
-  float steps = clamp(ceil(stretch / 4.0), 1.0, 16.0), middle = 0.5;
-  do {
-    float2 place = U0.xy + (middle / steps - 0.5) * stretch * axis;
-    for (int i = 0; i < 15; ++i)
-      color.rgb += gSampleArray[i].y / steps *
-                   tex2D(gHotspotSampler, place + gSampleArray[i].x * gTexelScale * axis).rgb;
-  } while (++middle < steps);
+  for (int i = 0; i < 15; ++i)
+    color.rgb += gSampleArray[i].y *
+                 tex2D(gHotspotSampler, U0.xy + gSampleArray[i].x * gTexelScale * axis).rgb;
   return color;
 })")
       .Register();

@@ -319,7 +319,7 @@ bool EffectFactory::createText(krScene::TextGeometry* text, EffectInstance*& ins
                                      : nullptr;
   if (!raster) return false;
   auto* const texture = new TextureInstance(raster);
-  texture->Sampler(AcquireSamplerState(&m_device, kFilterTrilinear, kAddressRepeat));
+  texture->Sampler(AcquireSamplerState(&m_device, kFilterOnParts, kAddressRepeat));
   auto* const solid = queryAs<SolidEffectInstance>(
       AcquireEffect(&m_device, Intern(u"Stock_SolidT"))->NewInstance());
   solid->Texture(texture);

@@ -20,7 +20,7 @@ constexpr NamedCode kFilters[] = {{u"nearest", code::kNearest},
 ETextureFilter filterOf(int reduced, int enlarged, bool mipMaps) {
   if (mipMaps && reduced == code::kNearestMipMapLinear) return kFilterBetweenLevels;
   if (mipMaps && reduced == code::kLinearMipMapNearest) return kFilterLinear;
-  if (mipMaps && reduced == code::kLinearMipMapLinear) return kFilterTrilinear;
+  if (mipMaps && reduced == code::kLinearMipMapLinear) return kFilterOnParts;
   if (enlarged == code::kLinear && reduced == code::kNearest) return kFilterEnlarged;
   if (enlarged == code::kLinear && reduced == code::kLinear) return kFilterLinear;
   if (enlarged == code::kNearest && reduced == code::kLinear) return kFilterReduced;

@@ -264,7 +264,7 @@ AFragment* MapGraph::picture(const AssetValues& map, Operand at, bool isLight) {
                          device.IsLinearizable(raster->Format()));
   return mGraph.add(
       kPicture,
-      {texture, AcquireSamplerState(&device, kFilterTrilinear, kAddressRepeat), at,
+      {texture, AcquireSamplerState(&device, kFilterOnParts, kAddressRepeat), at,
        map.number(u"unifiedbitmap_Amount", 1, 0, 100), float(map.flag(u"unifiedbitmap_Invert"))});
 }
 

@@ -17,6 +17,10 @@ enum ETextureFilter : int {  // bits
   kFilterLinear = 20,
   kFilterTrilinear = 21,
   kFilterSharper = 64,  // by one level: text at a slant stays readable
+  // Keeps floors sharp in the distance, where a pixel shows a long strip of the picture. Maps of
+  // the surroundings would lose their blur by it.
+  kFilterAlongStrips = 128,
+  kFilterOnParts = kFilterTrilinear | kFilterAlongStrips,
 };
 enum ETextureAddress : int {
   kAddressRepeat = 1,

@@ -9,9 +9,8 @@ namespace {
 
 thread_local DeviceData* sCurrent = nullptr;
 
-// On floors, a pixel in the distance shows a long strip of a picture. Graphics cards take several
-// texels along it almost for nothing, and so keep it sharp. With Mesa's software driver, frames
-// with pictures would take up to three times as long.
+// Graphics cards take several texels of a pixel's strip almost for nothing. With Mesa's software
+// driver, frames with pictures would take up to three times as long.
 bool mayFilterAlongStrips() {
   const auto* const renderer = reinterpret_cast<const char*>(glGetString(GL_RENDERER));
   return renderer && !std::strstr(renderer, "llvmpipe") &&
@@ -187,11 +186,10 @@ void DeviceData::BindTexture(int unit, GlTexture* texture, GLuint sampler) {
   if (mSamplers[unit] != sampler) glBindSampler(unit, mSamplers[unit] = sampler);
 }
 
-GLuint DeviceData::Sampler(const ASamplerState::Settings& settings, bool linearize, bool isFlat) {
+GLuint DeviceData::Sampler(const ASamplerState::Settings& settings, bool linearize) {
   linearize |= settings.linearizeInput;
   for (const SamplerEntry& entry : mSamplerObjects)
-    if (entry.linearize == linearize && entry.isFlat == isFlat && entry.settings == settings)
-      return entry.id;
+    if (entry.linearize == linearize && entry.settings == settings) return entry.id;
   GLuint id;
   glCreateSamplers(1, &id);
   const bool reduced = settings.filter & kFilterReduced;
@@ -201,10 +199,9 @@ GLuint DeviceData::Sampler(const ASamplerState::Settings& settings, bool lineari
   glSamplerParameteri(id, GL_TEXTURE_MIN_FILTER, reducing[2 * reduced + between]);
   glSamplerParameteri(id, GL_TEXTURE_MAG_FILTER,
                       settings.filter & kFilterEnlarged ? GL_LINEAR : GL_NEAREST);
+  if (settings.filter & kFilterSharper) glSamplerParameterf(id, GL_TEXTURE_LOD_BIAS, -1);
   constexpr float kMostTexels = 8;  // of a strip
-  if (settings.filter & kFilterSharper)
-    glSamplerParameterf(id, GL_TEXTURE_LOD_BIAS, -1);
-  else if (isFlat && reduced && mayFilterAlongStrips())
+  if (settings.filter & kFilterAlongStrips && mayFilterAlongStrips())
     glSamplerParameterf(id, GL_TEXTURE_MAX_ANISOTROPY_EXT, kMostTexels);
   static const GLenum axes[] = {GL_TEXTURE_WRAP_S, GL_TEXTURE_WRAP_T, GL_TEXTURE_WRAP_R};
   static const GLint wraps[] = {GL_REPEAT, GL_REPEAT, GL_MIRRORED_REPEAT, GL_CLAMP_TO_EDGE,
@@ -214,7 +211,7 @@ GLuint DeviceData::Sampler(const ASamplerState::Settings& settings, bool lineari
   glSamplerParameterfv(id, GL_TEXTURE_BORDER_COLOR, &settings.borderColor.x);
   glSamplerParameteri(id, GL_TEXTURE_SRGB_DECODE_EXT,
                       linearize ? GL_DECODE_EXT : GL_SKIP_DECODE_EXT);
-  mSamplerObjects.push_back({settings, linearize, isFlat, id});
+  mSamplerObjects.push_back({settings, linearize, id});
   return id;
 }
 

@@ -66,7 +66,7 @@ class DeviceData {
   GLuint Compile(GLenum stage, const std::string& text);  // 0 and a report when it is wrong
   void UseProgram(GlProgram& program);
   void BindTexture(int unit, GlTexture* texture, GLuint sampler);
-  GLuint Sampler(const ASamplerState::Settings& settings, bool linearize, bool isFlat);
+  GLuint Sampler(const ASamplerState::Settings& settings, bool linearize);
   GlTexture& BlackTexture(GLenum target);
   void BindBlock(int binding, const GlBuffer& buffer);
   void BindValues(const EffectInstance& instance);  // unless equal ones are bound
@@ -97,7 +97,7 @@ class DeviceData {
   static constexpr int kUnits = 32;
   struct SamplerEntry {
     ASamplerState::Settings settings;
-    bool linearize, isFlat;
+    bool linearize;
     GLuint id;
   };
   struct VertexArray {

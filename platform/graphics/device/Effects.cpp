@@ -149,8 +149,7 @@ void bindTexture(DeviceData& data, int unit, AParameter::EType type, IBaseRaster
   if (texture && texture->Target() != samplingTarget(type)) texture = nullptr;
   if (!texture) texture = &data.BlackTexture(samplingTarget(type));
   data.BindTexture(unit, texture,
-                   data.Sampler(sampler ? sampler->TheSettings() : standard, linearize,
-                                type == AParameter::kTexture2D));
+                   data.Sampler(sampler ? sampler->TheSettings() : standard, linearize));
 }
 
 void bindTextures(ADrawContext& context, DeviceData& data, const Program& program,

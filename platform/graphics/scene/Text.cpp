@@ -173,7 +173,7 @@ IRenderGeom* ATextNode::MakeGeometry(AVirtualDevice* device) {
     texel += 4;
   }
   const AutoPtr<TextureInstance> picture(new TextureInstance(texture));
-  picture->Sampler(AcquireSamplerState(device, kFilterTrilinear, kAddressClamp));
+  picture->Sampler(AcquireSamplerState(device, kFilterOnParts, kAddressClamp));
   auto* look = static_cast<SolidEffectInstance*>(
       AcquireEffect(device, Intern(u"Stock_SolidT"))->NewInstance());
   const vec4<float> color = mTextStyle.Color();

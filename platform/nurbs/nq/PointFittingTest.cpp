@@ -119,6 +119,37 @@ TEST(PointFitting, FewKnotsWithinTheTolerance) {
   }
 }
 
+TEST(PointFitting, FewPointsDontMakeItSwing) {
+  const auto ellipse = [](double t, double* P) { P[0] = 8 * cos(t), P[1] = sin(t), P[2] = 0; };
+  constexpr double kLength = 32.74;
+  Spline knots = spline({3, 4, 1, 0, 0});
+  for (const int n : {16, 20, 24, 32}) {
+    const List list = sample(ellipse, n, 0, 2 * kPi);
+    Curve c(nq_crv_cub_fit_cpl(list, 1e-3, nullptr, 3, nullptr, 3, 0));
+    EXPECT_NEAR(nq_len_crv(c, 0), kLength, 0.3) << n;
+    std::vector<double*> rows;
+    for (nq_cpt* p = list->first; p; p = p->next) rows.push_back(p->crd);
+    const auto expectFit = [&](int degree, nq_spline* like) {
+      int status = 0;
+      Spline s(nq_bs_fit_lsq_pts_dir(3, degree, n, rows.data(), nullptr, nullptr, 1e-3, 0, 0, like,
+                                     &status));
+      EXPECT_EQ(status, 0) << n << " " << degree;
+      EXPECT_NEAR(nq_len_bs(s, 0, nullptr), kLength, 1) << n << " " << degree;
+    };
+    for (const int degree : {1, 2, 3, 4}) expectFit(degree, nullptr);
+    expectFit(3, knots);
+  }
+}
+
+TEST(PointFitting, OnlyACornerTakesManyKnots) {
+  const List list = sample(
+      [](double t, double* P) { P[0] = std::min(t, 1.0), P[1] = std::max(t, 1.0), P[2] = 0; }, 1000,
+      0, 2);
+  Curve c(nq_crv_cub_fit_cpl(list, 1e-4, nullptr, 3, nullptr, 3, 0));
+  EXPECT_LE(miss(list, c), 1e-4);
+  EXPECT_LT(nq_n_sp_in_crv(c), 100);
+}
+
 TEST(PointFitting, UnkindPoints) {
   const double far = 1e9;
   std::vector<std::vector<double>> noise;

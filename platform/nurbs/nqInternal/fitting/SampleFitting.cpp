@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 
 #include "nq/nq_vector.h"
 #include "nqInternal/fitting/GaussRule.h"
@@ -49,19 +50,17 @@ constexpr double kNear = 10, kMendable = 1.2, kHeavy = 0.9;
 
 class Fit {
  public:
-  Fit(const Samples& s, const FitOptions& o) : m_s(s), m_o(o), m_t(s.t), m_weights(s.t.size(), 1) {}
+  Fit(const Samples& s, const FitOptions& o)
+      : m_s(s), m_o(o), m_t(s.t), m_weights(s.t.size(), 1), m_places(places()) {}
 
   SplineArrays run(bool* held) {
     std::vector<double> breaks{m_t.front()};
     for (int i = 1; i < m_o.spans; ++i)
       add(breaks, m_t.front() + i * (m_t.back() - m_t.front()) / m_o.spans);
-    for (double t : m_o.breaks) add(breaks, t);
-    close(breaks);
+    std::ranges::set_intersection(m_o.breaks, m_places, std::back_inserter(breaks));
+    breaks.push_back(m_t.back());
     SplineArrays best = solve(breaks);
-    for (int least : {2, 1}) {
-      m_least = least;
-      while (m_worst > m_o.tol && refine(breaks)) best = solve(breaks);
-    }
+    while (m_worst > m_o.tol && refine(breaks)) best = solve(breaks);
     improve(best, breaks);
     *held = m_worst <= m_o.tol;
     if (*held && m_o.breaks.empty()) thin(best);
@@ -69,16 +68,26 @@ class Fit {
   }
 
  private:
-  int before(double t) const {  // samples below t
-    return int(std::lower_bound(m_t.begin(), m_t.end(), t) - m_t.begin());
+  // Where breaks may lie: with all of them there is a control point for each sample and each given
+  // derivative. As means of `deg` parameters they keep the curve from swinging between the samples,
+  // and so does any choice of them. Given breaks take the nearest places, but for those beside an
+  // end, where they would make it swing.
+  std::vector<double> places() const {
+    std::vector<double> t = m_t, places;
+    if (m_o.derivative[0]) t.insert(t.begin(), t.front());
+    if (m_o.derivative[1]) t.push_back(t.back());
+    for (size_t i = 1; i + m_o.deg < t.size(); ++i)
+      places.push_back(std::accumulate(&t[i], &t[i] + m_o.deg, 0.0) / m_o.deg);
+    for (double given : m_o.breaks)
+      if (!places.empty() && given >= m_t[1] && given <= m_t.end()[-2])
+        *std::ranges::min_element(places, {}, [&](double t) { return std::abs(t - given); }) =
+            given;
+    return places;
   }
-  // Adds a break behind the others unless too few samples lie between.
+  // Adds the place at t or the next one behind it, if there is one behind the last break.
   void add(std::vector<double>& breaks, double t) const {
-    if (before(t) - before(breaks.back()) >= m_least) breaks.push_back(t);
-  }
-  void close(std::vector<double>& breaks) const {
-    while (breaks.size() > 1 && m_s.size() - before(breaks.back()) < m_least) breaks.pop_back();
-    breaks.push_back(m_t.back());
+    const auto place = std::ranges::lower_bound(m_places, t);
+    if (place != m_places.end() && *place > breaks.back()) breaks.push_back(*place);
   }
 
   // Least squares over these breaks; leaves the error of every span.
@@ -143,7 +152,7 @@ class Fit {
       add(span, N + m + 1, T, kTangentWeight * dt * dt);
     }
     // Few samples may leave control points open; they stay near their neighbours then.
-    const bool open = m_least == 1 || m_s.size() - 2 < n;
+    const bool open = m_s.size() - 2 < n;
     const double faint = open ? 1e-12 * m_s.size() * (m_t.back() - m_t.front()) : 0;
     const double smooth = std::max(m_o.smooth, faint);
     if (smooth > 0) {
@@ -224,21 +233,34 @@ class Fit {
     m_worst = *std::max_element(m_gaps.begin(), m_gaps.end());
   }
 
-  // Halves all spans that miss the tolerance; false when none has enough samples.
-  bool refine(std::vector<double>& breaks) const {
+  // Halves the spans that miss the tolerance and `m_beside` ones on both sides of each, at places.
+  std::vector<double> halved(const std::vector<double>& breaks) const {
     std::vector<double> next{breaks[0]};
-    for (size_t i = 0; i + 1 < breaks.size(); ++i) {
-      const int first = before(breaks[i]), last = before(breaks[i + 1]);
-      if (m_gaps[i] > m_o.tol && last - first >= 2 * m_least) {
-        const int middle =
-            std::clamp(before(0.5 * (breaks[i] + breaks[i + 1])), first + m_least, last - m_least);
-        next.push_back(0.5 * (m_t[middle - 1] + m_t[middle]));
+    const int spans = int(breaks.size()) - 1;
+    for (int i = 0; i < spans; ++i) {
+      const auto first = std::ranges::upper_bound(m_places, breaks[i]);
+      const auto last = std::ranges::lower_bound(m_places, breaks[i + 1]);
+      const double gap = *std::max_element(m_gaps.begin() + std::max(0, i - m_beside),
+                                           m_gaps.begin() + std::min(spans, i + m_beside + 1));
+      if (gap > m_o.tol && first < last) {
+        const auto middle = std::lower_bound(first, last, 0.5 * (breaks[i] + breaks[i + 1]));
+        next.push_back(*std::min(middle, last - 1));
       }
       next.push_back(breaks[i + 1]);
     }
-    const bool more = next.size() > breaks.size();
-    breaks = std::move(next);
-    return more;
+    return next;
+  }
+
+  // Where spans that miss have no place left, more and more of their neighbours are halved, too.
+  // But a smoothed curve may miss whatever its spans. False when there is nothing to halve.
+  bool refine(std::vector<double>& breaks) {
+    const int most = m_o.smooth > 0 ? 1 : int(breaks.size());
+    for (; m_beside <= most; m_beside = 2 * m_beside + 1)
+      if (std::vector<double> next = halved(breaks); next.size() > breaks.size()) {
+        breaks = std::move(next);
+        return true;
+      }
+    return false;
   }
 
   // Halving leaves up to twice the spans needed. The error of a span grows with the power deg + 1
@@ -283,10 +305,15 @@ class Fit {
     for (int k = 1, i = 0; k < spans && share[n] > 0; ++k) {
       const double want = share[n] * k / spans;
       while (share[i + 1] < want) ++i;
-      add(breaks,
-          b.knot(i) + (b.knot(i + 1) - b.knot(i)) * (want - share[i]) / (share[i + 1] - share[i]));
+      const double t =
+          b.knot(i) + (b.knot(i + 1) - b.knot(i)) * (want - share[i]) / (share[i + 1] - share[i]);
+      const auto next = std::ranges::upper_bound(m_places, breaks.back());
+      if (m_places.end() - next > 1 && next[1] < t)  // with one to spare it may lie between places
+        breaks.push_back(t);
+      else
+        add(breaks, t);
     }
-    close(breaks);
+    breaks.push_back(m_t.back());
     return breaks;
   }
 
@@ -294,9 +321,10 @@ class Fit {
   const FitOptions& m_o;
   std::vector<double> m_t;  // parameters of the samples
   std::vector<double> m_weights;
+  const std::vector<double> m_places;
   std::vector<double> m_gaps;
   double m_worst = 0;
-  int m_least = 2;  // samples in a span
+  int m_beside = 0;  // spans that are halved on both sides of one that misses the tolerance
 };
 
 }  // namespace

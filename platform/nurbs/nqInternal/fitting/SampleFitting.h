@@ -31,7 +31,7 @@ struct FitOptions {
 };
 
 // A spline with exact ends and few simple knots that passes every sample within tol, at its
-// parameter unless that is free; `held` tells whether it does. Every span keeps a sample.
+// parameter unless that is free; `held` tells whether it does. It doesn't swing between them.
 SplineArrays fit(const Samples& s, const FitOptions& options, bool* held);
 
 // The cubic with two continuous derivatives through all samples, knots at their parameters. End

@@ -59,6 +59,7 @@ std::vector<Run> runsOf(const Graph& graph, const std::vector<Arc>& arcs, F bran
 nq_tedge* edgeOf(const Graph& graph, const Run& run, const nq_surface* s, double tol) {
   nq_spline* uv = nq_bs_trim(run.t[0], run.t[1], run.spline);
   if (!uv) return nullptr;
+  nq_bs_mek(uv, 0);  // a whole ring may be periodic
   // The new edge ends exactly where the edges do that it meets.
   const Periods periods(s);
   for (const int end : {0, 1}) {

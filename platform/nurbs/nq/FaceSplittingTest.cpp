@@ -122,6 +122,22 @@ TEST(FaceSplitting, AStraightCutIsOneEdge) {
   for (const nq_face* part : Ring(shell->face)) EXPECT_EQ(nq_count(part->bnd), 4);
 }
 
+TEST(FaceSplitting, AHoleAlongAPeriodicCurveHasItsArea) {
+  nq_arc_place place;
+  nq_arc_prec precision;
+  NQI_setArcPlacement(&place, O, X, Y, 2);
+  NQI_setArcPrecisionByTolerance(&precision, 1e-7);
+  const double middle[2] = {0.5, 0.5};
+  Curve ring(nq_crv_bs(NQI_createArc(&place, &precision, 0.3, 0, 2 * pi, 3, 2)));
+  nq_translate(ring, middle);
+  Shell shell(nq_sh_face(square()));
+  int added, e1, e2;
+  ASSERT_EQ(nq_f_split_t(shell->face, nullptr, ring, 0, 1e-5, 0, &added, &e1, &e2), 0);
+  ASSERT_EQ(added, 1);
+  const double a = nqi::faceArea(shell->face), b = nqi::faceArea(shell->face->next);
+  EXPECT_NEAR(std::min(a, b), 0.09 * pi, 1e-5);
+}
+
 TEST(FaceSplitting, ClosedSurfaces) {
   int err = 0;
   const auto sphere = [&] { return nq_face_srf(nq_srf_sph(O, 2, &err)); };

@@ -135,6 +135,19 @@ TEST(CurveJoining, DifferentDegreesAndWeights) {
   NQI_deleteCurveNotBs(wrapper.address());
   EXPECT_EQ(piece->next, piece);
   nq_db_bs(piece);
+
+  // After the first joint a ring is one no more.
+  c = Curve(nq_crv_bs(spline({1, 5, 1, 0, 2}).release()));
+  for (const int degree : {1, 3}) {
+    double from[3], to[3];
+    nq_set_pt_soe_crv(c, 1, from);
+    Spline next = spline({degree, 4, 1, 0, 0});
+    nq_set_pt_soe_bs(next, 0, to);
+    nq_V_AmB(from, to, to, 3);
+    nq_translate(next, to);
+    nq_crv_app_bs(c, next.release());
+  }
+  EXPECT_LT(distance<nq_ob>(c, Spline(nq_bs_crv(c))), 1e-12);
 }
 
 }  // namespace

@@ -72,7 +72,6 @@ int merge(nq_spline* a, nq_spline** b) {
   if (!a || !b || !*b || a == *b || !a->first || !(*b)->first || a->dim != (*b)->dim) return -1;
   nqi::SplineArrays joined = nqi::load(a);
   nqi::join(joined, nqi::load(*b));
-  joined.form = -2;
   nqi::store(a, joined);
   nq_delete(b);
   return 0;

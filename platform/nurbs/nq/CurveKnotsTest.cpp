@@ -64,6 +64,22 @@ TEST(CurveKnots, InsertionKeepsNodesAndCounts) {
   }
 }
 
+// Reversed, a ring with double knots begins with the first copy of its seam, not the last.
+TEST(CurveKnots, ARingKeepsItsShapeWhereverItGetsAKnot) {
+  for (const int degree : {2, 3, 5}) {
+    Spline ring(nq_bs_deg_up(spline({degree, 8, 1, 0, 2})));
+    nq_bs_rev_dir(ring);
+    double d[2];
+    nq_domain(+ring, d);
+    for (int i = 1; i < 40; ++i) {
+      Spline s(nq_copy<nq_spline>(ring));
+      nq_bs_add_kn(d[0] + i * (d[1] - d[0]) / 40, 2, s);
+      EXPECT_LT(distance<nq_ob>(ring, s), kSame) << degree << " " << i;
+      EXPECT_EQ(nq_q_bsp(s, NQ_tol_knot, 1e-9), 2);
+    }
+  }
+}
+
 TEST(CurveKnots, PeriodicSplineTurns) {
   Spline before = spline({3, 5, 1, 1, 2}), s = spline({3, 5, 1, 1, 2});
   double d[2];

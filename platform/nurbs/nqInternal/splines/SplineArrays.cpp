@@ -115,7 +115,10 @@ bool periodic(const SplineArrays& b) {
 }
 
 // The last deg points repeat the first ones; with fewer spans than that, more than once.
+// First points whose knots all lie at the start have no span there, only where they are repeated.
 void wrapPoints(SplineArrays& b) {
+  for (int i = 0; i + 1 < b.deg && b.knot(i + 1) == b.start(); ++i)
+    std::copy_n(b.point(b.n + i), b.stride(), b.point(i));
   for (size_t i = 0, step = size_t(b.n) * b.stride(); i + step < b.P.size(); ++i)
     b.P[i + step] = b.P[i];
 }
@@ -512,6 +515,7 @@ void join(SplineArrays& a, SplineArrays b) {
   a.P.insert(a.P.end(), b.P.begin() + b.stride(), b.P.end());
   a.t.insert(a.t.end(), b.t.begin() + a.deg, b.t.end());
   a.n += b.n + a.deg - 1;
+  a.form = -2;  // a periodic one would stay so
 }
 
 void makeCompatible(SplineArrays& a, SplineArrays& b, double eps) {

@@ -163,16 +163,20 @@ int solveAsSystem(const nqi::HeldEndsFit& fit, nq_spline* s) {
   const double d[] = {*s->first->kn, *s->end->kn};
   int status = 0;
   nq_mvls* system = nq_mvls_ob(s, !fit.tangents[0] && !fit.tangents[1], &status);
+  // Where the curve doesn't end in a control point, as a periodic one, a condition holds it.
+  const bool clamped[] = {nq_q_bs_msek(s, 0) == 1, nq_q_bs_msek(s, 1) == 1};
   for (int end : {0, 1}) {
-    if (!fit.ends[end]) continue;
+    if (!fit.ends[end] || !clamped[end]) continue;
     const int ij[] = {end ? s->n + s->deg - 1 : 0, 0};
     nq_V_copy(fit.ends[end], end ? nq_cnd_bs_right(s)->crd : s->first->crd, s->dim);
     nq_mvls_con_mx(system, 0, ij, &status);
   }
   nq_mvls_fix(system, &status);
-  for (int end : {0, 1})
+  for (int end : {0, 1}) {
+    if (fit.ends[end] && !clamped[end]) nq_mvls_at_pt_h(system, 0, d + end, fit.ends[end], &status);
     if (fit.tangents[end])
       nq_mvls_parallel_h(system, 0, d + end, &kFirst, fit.tangents[end], &status);
+  }
 
   const std::vector<double> zero(s->dim);
   nq_haze haze;
@@ -206,8 +210,9 @@ int nq_bs_lsq_fit_1(nq_spline* s, int n, double** pts, const double* t, const do
 
   if (m > 1 && s->n > 1) {
     nq_cnd *first = s->first, *end = nq_cnd_bs_right(s);
-    if (T0) turnTangent(first->crd, first->next->crd, first->next->next->crd, T0, dim);
-    if (T1) {
+    if (T0 && nq_q_bs_msek(s, 0))
+      turnTangent(first->crd, first->next->crd, first->next->next->crd, T0, dim);
+    if (T1 && nq_q_bs_msek(s, 1)) {
       std::vector<double> back(dim);
       nq_V_neg(T1, back.data(), dim);
       turnTangent(end->crd, end->prev->crd, end->prev->prev->crd, back.data(), dim);

@@ -269,6 +269,21 @@ TEST(PointFitting, RefitWithEndsAndTangents) {
       0);
 }
 
+TEST(PointFitting, RefitOfARingHoldsItsEnds) {
+  Spline ring = spline({3, 8, 1, 0, 2}), s = spline({3, 8, 1, 0, 2});
+  double d[2], T[3];
+  nq_domain(+ring, d);
+  std::vector<double> t(60), P(3 * 60);
+  std::vector<double*> rows;
+  for (int i = 0; i < 60; ++i) {
+    t[i] = d[0] + i * (d[1] - d[0]) / 59;
+    rows.push_back(&P[3 * i]);
+    nq_eval1_1(t[i], ring, rows[i], T);
+  }
+  EXPECT_EQ(nq_bs_lsq_fit_1(s, 60, rows.data(), t.data(), rows[0], T, rows[59], T, 0, 0), 0);
+  EXPECT_LT(distance<nq_ob>(ring, s), 1e-6);
+}
+
 // A chain with a corner in the middle goes into one spline that starts with a single span.
 TEST(PointFitting, ChainOfSplines) {
   const double C[] = {0, 0, 0}, N[] = {0, 0, 1}, S[] = {1, 0, 0}, P0[] = {-1, 0, 0},

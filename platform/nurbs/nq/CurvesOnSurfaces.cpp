@@ -178,16 +178,19 @@ void addBreaks(const SplineArrays& uv, const nqi::SurfaceArrays& s, int dir,
   }
 }
 
+// Within the spans: at their ends the fit has the tangents of the image.
 double angleBetween(const Image& image, const nq_spline* c) {
   double worst = 0;
-  for (int i = 0; i <= 32; ++i) {
-    const double t = image.t0 + i * (image.t1 - image.t0) / 32;
-    double P[3], T[3], D[3];
-    evalImage(t, const_cast<Image*>(&image), P, T);
-    nq_eval1_1(t, c, nullptr, D);
-    if (nq_V_unit(T, T, 3) && nq_V_unit(D, D, 3))
-      worst = std::max(worst, std::acos(std::min(1.0, nq_v_dot(T, D, 3))));
-  }
+  const std::vector<nqi::KnotRun> ends = nqi::knotRuns(nqi::load(c));
+  for (std::size_t span = 1; span < ends.size(); ++span)
+    for (int i = 1; i < 8; ++i) {
+      const double t = std::lerp(ends[span - 1].t, ends[span].t, i / 8.0);
+      double P[3], T[3], D[3];
+      evalImage(t, const_cast<Image*>(&image), P, T);
+      nq_eval1_1(t, c, nullptr, D);
+      if (nq_V_unit(T, T, 3) && nq_V_unit(D, D, 3))
+        worst = std::max(worst, std::acos(std::min(1.0, nq_v_dot(T, D, 3))));
+    }
   return worst;
 }
 

@@ -154,6 +154,27 @@ TEST(CurvesOnSurfaces, ImagesKeepTheParameter) {
   }
 }
 
+TEST(CurvesOnSurfaces, ImagesKeepTheAngle) {
+  for (unsigned seed = 1; seed <= 20; ++seed) {
+    Surface s = surface({3, 5, 1, 0, 0}, {3, 2, 1, 0, 0}, seed);
+    double d[4];
+    nq_domain(s, d);
+    Spline uv(nq_bs_line_t2pt(0, 1, d, d + 2, 2));
+    int err = 0;
+    Curve image(nq_crv_fit_bs_uv(uv, s, 0.01, 0.001, &err));
+    ASSERT_TRUE(image);
+    for (int i = 0; i <= 1000; ++i) {
+      double at[2], along[2], P[3], Su[3], Sv[3], T[3], D[3];
+      nq_eval1_1(i / 1000.0, uv, at, along);
+      nq_eval2_1(at[0], at[1], s, P, Su, Sv);
+      nq_V_aApbB(along[0], Su, along[1], Sv, T, 3);
+      nq_eval1_1(i / 1000.0, image, P, D);
+      ASSERT_TRUE(nq_V_unit(T, T, 3) && nq_V_unit(D, D, 3));
+      ASSERT_LT(nq_v_dist(T, D, 3), 0.00105) << seed << ' ' << i;
+    }
+  }
+}
+
 // A line whose speed wavers so that it is on time at every multiple of 1/16.
 TEST(ProceduralFit, EvenlySpacedZerosOfTheError) {
   const auto f = [](double t, void*, double* P, double* T) {

@@ -168,6 +168,19 @@ inline const std::vector<Kind> kBlocks = {
     {"loudspeaker", "x222 y24 z316 ###/### #.#/### ###/###"},
     {"shelves with a back", "x191 y41 z15151 ###/### #.#/### ###/### #.#/### ###/###"},
     {"shelves without a back", "x191 y4 z1515151 ### #.# ### #.# ### #.# ###"},
+    {"shelves, their sides run through",
+     "000-c0k > +040, 000-10k, b00-c0k, 100-b01, 109-b0a, 10j-b0k, 040-14k, b40-c4k, 140-b41, "
+     "149-b4a, 14j-b4k, 101-b09 > +040, 10a-b0j > +040"},
+    {"window of two panes, its stiles run through",
+     "000-c0k > +010, 000-10k, b00-c0k, 100-b01, 10j-b0k, 501-60j, 010-11k, b10-c1k, 110-b11, "
+     "11j-b1k, 511-61j, 101-50j > +010, 601-b0j > +010"},
+    {"window of three panes, its rails run through",
+     "000-h0m > +020, 000-h01, 00l-h0m, 001-10l, g01-h0l, 601-80l, c01-e0l, 020-h21, 02l-h2m, "
+     "021-12l, g21-h2l, 621-82l, c21-e2l, 101-60l > +020, 801-c0l > +020, e01-g0l > +020"},
+    {"window of two panes, mitred",
+     "000-c0g > +010, 202-50e > +010, 702-a0e > +010, 000 00g 20e 202, c00 c0g a0e a02, 000 c00 "
+     "a02 202, 00g c0g a0e 20e, 502-70e, 010 01g 21e 212, c10 c1g a1e a12, 010 c10 a12 212, 01g "
+     "c1g a1e 21e, 512-71e"},
     {"castle tower", "x222 y222 z92 ###/###/### #.#/.../#.#"},
     {"wall with merlons", "x2323232 y2 z82 ####### #.#.#.#"},
     {"engine block", "x15151 y151 z26 #####/#####/##### #####/#.#.#/#####"},

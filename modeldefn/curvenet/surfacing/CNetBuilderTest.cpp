@@ -302,6 +302,35 @@ TEST(FaceLoops, AMitredFrameWithUnevenBarsHasNoPanelOverItsOpening) {
   }
 }
 
+// Its stiles run through. The rails lie between them, and the bars between the rails.
+TEST(FaceLoops, AWindowOfSeveralPanesHasItsFrameAndIsOpen) {
+  for (int panes : {2, 3}) {
+    const double end = 4 * panes + 1;
+    Polylines window = box(path({{0, 0},
+                                 {1, 0},
+                                 {end - 1, 0},
+                                 {end, 0},
+                                 {end, 14},
+                                 {end - 1, 14},
+                                 {1, 14},
+                                 {0, 14},
+                                 {0, 0}}),
+                           0, 1);
+    for (double x = 1; x < end; x += 4)
+      window = window + box(path({{x, 1}, {x + 3, 1}, {x + 3, 13}, {x, 13}, {x, 1}}), 0, 1);
+    for (double z : {0, 1})
+      for (double y : {1, 13}) {
+        for (double x = 4; x + 1 < end; x += 4) window.push_back({{x, y, z}, {x + 1, y, z}});
+        for (double x : {1.0, end - 1}) window.push_back({{x, y, z}, {x, y > 1 ? 14.0 : 0.0, z}});
+      }
+    std::map<int, int> loops{{4, 6 + 6 * panes}, {6, 4}};  // stiles have six sides
+    loops[2 + 2 * panes] += 4;                             // rails
+    for (unsigned seed = 0; seed < 6; ++seed)
+      EXPECT_EQ(loopsByLength(*sketch(shuffled(window, seed), flat, 1)), loops)
+          << panes << " panes, seed " << seed;
+  }
+}
+
 TEST(FaceLoops, AFlatLensHasBothItsSides) {
   constexpr int kCorners = 12;
   const auto rim = [](int i) {

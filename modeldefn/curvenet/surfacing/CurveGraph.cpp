@@ -139,9 +139,21 @@ int CurveGraph::sidesOf(const GraphLoop& loop) const {
   return sides;
 }
 
+// A side goes on where another panel ends on it.
+int CurveGraph::cornersOf(const GraphLoop& loop) const {
+  int corners = sidesOf(loop);
+  for (size_t i = 0; i < loop.size(); ++i) {
+    const Vec &back = edges[opposite(previous(loop, i))].direction, &on = edges[loop[i]].direction;
+    corners -= back * on < 0 && cross(back, on).length() < kSideCorner;
+  }
+  return corners;
+}
+
 bool CurveGraph::areAllPanels(const std::vector<GraphLoop>& faces) const {
-  return std::ranges::all_of(
-      faces, [&](const GraphLoop& face) { return sidesOf(face) >= 3 && sidesOf(face) <= 5; });
+  return std::ranges::all_of(faces, [&](const GraphLoop& face) {
+    const int corners = cornersOf(face);
+    return corners >= 3 && corners <= kMostCorners;
+  });
 }
 
 size_t CurveGraph::unusedBy(const std::vector<GraphLoop>& faces) const {

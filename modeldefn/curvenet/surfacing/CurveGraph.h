@@ -27,6 +27,7 @@ struct GraphEdge {
 };
 
 using GraphLoop = std::vector<int>;  // edges
+constexpr int kMostCorners = 5;      // of a face that gets a surface
 
 struct CurveGraph {
   explicit CurveGraph(const CNetCrvTopo::Topology& segments);
@@ -34,6 +35,7 @@ struct CurveGraph {
   Vec areaOf(const GraphLoop& loop) const;  // twice, along its normal
   Vec normalOf(const GraphLoop& loop) const { return nqv::unit(areaOf(loop)); }
   int sidesOf(const GraphLoop& loop) const;                      // with the corners on its edges
+  int cornersOf(const GraphLoop& loop) const;                    // but for ends of other edges
   bool areAllPanels(const std::vector<GraphLoop>& faces) const;  // of three to five sides
   size_t unusedBy(const std::vector<GraphLoop>& faces) const;    // edges on none of them
 

@@ -19,9 +19,8 @@ namespace {
 using namespace nqv;
 
 // What differences along a curve cost. A quarter more or less changes little.
-constexpr double kOpposite = 0.75;  // of opposite sides, half
-constexpr double kStraight = 0.5;   // of a side and a way straight on
-constexpr double kCorners = 0.1;    // of a face's corners at both ends, by radian
+constexpr double kStraight = 0.5;  // of a side and a way straight on
+constexpr double kCorners = 0.1;   // of a face's corners at both ends, by radian
 
 constexpr double kSmallFaces = 10;  // what their worth counts beside these costs
 
@@ -32,17 +31,22 @@ constexpr size_t kMany = 20;     // edges at a vertex, which take long
 constexpr int kMostRounds = 20;  // where changes could go round in a circle
 
 // How differently two things lie beside a curve. Opposite sides are in one plane, as where a face
-// has a corner inwards. So they differ less than sides at right angles.
+// has a corner inwards. So they differ no more than sides at right angles.
 double difference(const Aside& a, const Aside& b) {
   const double lengths = a.length() * b.length();
-  return std::abs(a.x * b.y - a.y * b.x) + kOpposite * (lengths - a.x * b.x - a.y * b.y) +
+  return std::abs(a.x * b.y - a.y * b.x) + lengths - a.x * b.x - a.y * b.y +
          kStraight * std::abs(a.length() - b.length());
 }
 
-// More for many small faces.
+// More for many small faces. Less for those that get no surface, so that a window isn't taken for a
+// row of boxes that is open above and below: it has fewer faces, but all of them are panels.
 double worthOf(const CurveGraph& graph, const std::vector<GraphLoop>& faces) {
+  constexpr double kOpen = -0.1;  // half or double changes nothing
   double worth = 0;
-  for (const GraphLoop& face : faces) worth += 1.0 / std::max(graph.sidesOf(face), 3);
+  for (const GraphLoop& face : faces) {
+    const int corners = graph.cornersOf(face);
+    worth += corners <= kMostCorners ? 1.0 / std::max(corners, 3) : kOpen;
+  }
   return worth;
 }
 
@@ -150,7 +154,7 @@ double OrderSearch::foldAt(int before, int edge, int behind) const {
 }
 
 double OrderSearch::lengthOf(const GraphLoop& order) const {
-  constexpr double kFold = 1.5;  // radians
+  constexpr double kFold = 3;  // radians
   double length = 0;
   for (size_t i = 0; i < order.size(); ++i) {
     const int before = previous(order, i), behind = order[(i + 1) % order.size()];
@@ -283,18 +287,11 @@ double OrderSearch::spread(int seed) {
   return cost;
 }
 
-// Each order is chosen once more when all its neighbours are known.
 double OrderSearch::chooseAll(const std::vector<int>& vertices) {
   std::ranges::fill(m_choices, Choice());
   double cost = 0;
   for (int vertex : vertices)
     if (!m_choices[vertex].order) cost += spread(vertex);
-  for (int vertex : vertices) {
-    const Choice old = m_choices[vertex], best = bestOf(vertex);
-    cost += best.cost -
-            costOf(*old.order, [&](int before, int behind) { return costBetween(before, behind); });
-    choose(vertex, {best.order, best.cost, old.margin});
-  }
   return cost;
 }
 
@@ -443,8 +440,9 @@ std::vector<GraphLoop> facesOf(const CurveGraph& graph) {
   std::vector<GraphLoop> best;
   for (const Measure& measure : kMeasures) {
     std::vector<GraphLoop> faces = search.facesBy(measure);
-    if (worthOf(graph, faces) > worthOf(graph, best) + kClearly) best = std::move(faces);
-    if (graph.areAllPanels(best) && graph.unusedBy(best) == 0) break;
+    if (graph.areAllPanels(faces) && graph.unusedBy(faces) == 0) return faces;
+    if (best.empty() || worthOf(graph, faces) > worthOf(graph, best) + kClearly)
+      best = std::move(faces);
   }
   return best;
 }

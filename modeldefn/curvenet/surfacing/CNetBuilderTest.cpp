@@ -331,6 +331,25 @@ TEST(FaceLoops, AWindowOfSeveralPanesHasItsFrameAndIsOpen) {
   }
 }
 
+// It runs within the dome, so it is no side of the triangles in which it ends.
+TEST(FaceLoops, ADomeOfTrianglesKeepsThemBesideATieRodThatWasDrawnFirst) {
+  const auto at = [](double corner, double radius, double height) {
+    return Vec(radius * std::cos(corner * kPi / 3), radius * std::sin(corner * kPi / 3), height);
+  };
+  Polylines dome;
+  for (int i = 0; i < 6; ++i) {
+    const Vec foot = at(i, 10, 0), knee = at(i + 0.5, 6, 3);
+    dome.push_back({foot, at((i + 1) % 6, 10, 0), knee, foot});
+    dome.push_back({at((i + 1) % 6 + 0.5, 6, 3), knee, {0, 0, 5}});
+  }
+  for (unsigned seed = 0; seed < 12; ++seed) {
+    Polylines lines = shuffled(dome, seed);
+    lines.insert(lines.begin(), {at(0.5, 6, 3), at(3.5, 6, 3)});
+    EXPECT_EQ(loopsByLength(*sketch(lines, flat, 1)), (std::map<int, int>{{3, 18}, {6, 1}}))
+        << seed;
+  }
+}
+
 TEST(FaceLoops, AFlatLensHasBothItsSides) {
   constexpr int kCorners = 12;
   const auto rim = [](int i) {

@@ -58,7 +58,9 @@ kr::Reference<nqCompactSpline> CurveEdit::pulledTo(kr::vector<Point> points,
   params.insert(params.begin(), t0), params.append(t1);
 
   kr::Reference<nqCompactSpline> result = new nqCompactSpline(m_curve);
-  if (result->deg == 1) krNQ::raiseDegree(*result, 3);
+  // Of a quarter arc, the end tangents hold all three control points.
+  const bool isHeld = m_keepTangents && result->deg == 2 && result->n == 1;
+  if (result->deg == 1 || isHeld) krNQ::raiseDegree(*result, 3);
   if (m_keepTangents)
     modifySplineToPoints(*result, points, params, startTangent, endTangent, kSmoothWeight,
                          kSameWeight);

@@ -8,8 +8,9 @@
 namespace krModeling {
 
 // Makes reshaped copies of one curve. They keep its ends, its knots and, if asked, the lines of its
-// end tangents; a polyline becomes a cubic. A copy is pulled a good part of the way, against its
-// old shape, and is that shape when the fit fails.
+// end tangents; a polyline becomes a cubic, and so does an arc of one span if it keeps its
+// tangents. A copy is pulled a good part of the way, against its old shape, and is that shape when
+// the fit fails.
 class CurveEdit {
  public:
   CurveEdit(const krNQ::nqCompactSpline& curve, bool keepTangents);

@@ -17,6 +17,15 @@ TEST(StrokeEdit, APointPullsTheCurveBetweenItsEnds) {
   }
 }
 
+TEST(StrokeEdit, AQuarterArcIsPulledWhileItKeepsItsTangents) {
+  const double centre[] = {0, 0, 0}, axis[] = {0, 0, 1}, start[] = {1, 0, 0};
+  const OwnedSpline arc(nq_bs_carc_ang(centre, axis, 50, start, 0, kPi / 2, 3));
+  const auto curve = CurveEdit(nqCompactSpline(arc.get()), true).edit({50, 50, 0}, kPi / 4);
+  EXPECT_GT(pointOf(*curve, kPi / 4).length(), 54);
+  EXPECT_NEAR(slopeOf(*curve, 0).x, 0, 1e-9);
+  EXPECT_NEAR(slopeOf(*curve, kPi / 2).y, 0, 1e-9);
+}
+
 TEST(StrokeEdit, TheCurveFollowsAStrokeBesideIt) {
   const CurveEdit edit(nqCompactSpline(curveLike(straight, 3, 20)), false);
   const auto curve = edit.edit(samplesOf([](double f) { return Vector(70 - 40 * f, 5, 0); }, 30));

@@ -237,12 +237,14 @@ class Fit {
   std::vector<double> halved(const std::vector<double>& breaks) const {
     std::vector<double> next{breaks[0]};
     const int spans = int(breaks.size()) - 1;
+    std::vector<int> missed(spans + 1);  // before each span
+    for (int i = 0; i < spans; ++i) missed[i + 1] = missed[i] + (m_gaps[i] > m_o.tol);
     for (int i = 0; i < spans; ++i) {
       const auto first = std::ranges::upper_bound(m_places, breaks[i]);
       const auto last = std::ranges::lower_bound(m_places, breaks[i + 1]);
-      const double gap = *std::max_element(m_gaps.begin() + std::max(0, i - m_beside),
-                                           m_gaps.begin() + std::min(spans, i + m_beside + 1));
-      if (gap > m_o.tol && first < last) {
+      const bool isWanted =
+          missed[std::max(0, i - m_beside)] < missed[std::min(spans, i + m_beside + 1)];
+      if (isWanted && first < last) {
         const auto middle = std::lower_bound(first, last, 0.5 * (breaks[i] + breaks[i + 1]));
         next.push_back(*std::min(middle, last - 1));
       }
@@ -276,13 +278,28 @@ class Fit {
       const std::vector<double> breaks = spread(best, spans);
       SplineArrays next = solve(breaks);
       improve(next, breaks);
-      if (m_worst <= m_o.tol && next.n < best.n) {
+      if (m_worst <= m_o.tol && next.n < best.n && isNear(next, best)) {
         best = std::move(next);
         error = m_worst;
       } else {
         tooFew = spans;
       }
     }
+  }
+
+  // Also between the samples, where a spline whose breaks don't lie at places may swing.
+  bool isNear(const SplineArrays& a, const SplineArrays& b) const {
+    constexpr double kShare = 0.25;  // of the way from one sample to the next
+    const int dim = m_s.dim;
+    Scratch<16> P(dim), Q(dim);
+    for (int i = 1; i < m_s.size(); ++i) {
+      const double t = 0.5 * (m_t[i - 1] + m_t[i]);
+      eval(a, t, 1, 0, P);
+      eval(b, t, 1, 0, Q);
+      const double way = nq_v_dist(m_s.point(i - 1), m_s.point(i), dim);
+      if (!(nq_v_dist(P, Q, dim) <= kShare * way + kNear * m_o.tol)) return false;
+    }
+    return true;
   }
 
   std::vector<double> spread(const SplineArrays& b, int spans) const {
@@ -307,8 +324,8 @@ class Fit {
       while (share[i + 1] < want) ++i;
       const double t =
           b.knot(i) + (b.knot(i + 1) - b.knot(i)) * (want - share[i]) / (share[i + 1] - share[i]);
-      const auto next = std::ranges::upper_bound(m_places, breaks.back());
-      if (m_places.end() - next > 1 && next[1] < t)  // with one to spare it may lie between places
+      const auto place = std::ranges::upper_bound(m_places, breaks.back());
+      if (place != m_places.end() && *place < t)  // it is left out for this break
         breaks.push_back(t);
       else
         add(breaks, t);

@@ -150,10 +150,8 @@ int CurveGraph::cornersOf(const GraphLoop& loop) const {
 }
 
 bool CurveGraph::areAllPanels(const std::vector<GraphLoop>& faces) const {
-  return std::ranges::all_of(faces, [&](const GraphLoop& face) {
-    const int corners = cornersOf(face);
-    return corners >= 3 && corners <= kMostCorners;
-  });
+  return std::ranges::all_of(faces,
+                             [&](const GraphLoop& face) { return isPanel(cornersOf(face)); });
 }
 
 size_t CurveGraph::unusedBy(const std::vector<GraphLoop>& faces) const {

@@ -27,17 +27,19 @@ struct GraphEdge {
 };
 
 using GraphLoop = std::vector<int>;  // edges
-constexpr int kMostCorners = 5;      // of a face that gets a surface
+
+// Only faces with so many corners get a surface.
+constexpr bool isPanel(int corners) { return corners >= 3 && corners <= 5; }
 
 struct CurveGraph {
   explicit CurveGraph(const CNetCrvTopo::Topology& segments);
 
   Vec areaOf(const GraphLoop& loop) const;  // twice, along its normal
   Vec normalOf(const GraphLoop& loop) const { return nqv::unit(areaOf(loop)); }
-  int sidesOf(const GraphLoop& loop) const;                      // with the corners on its edges
-  int cornersOf(const GraphLoop& loop) const;                    // but for ends of other edges
-  bool areAllPanels(const std::vector<GraphLoop>& faces) const;  // of three to five sides
-  size_t unusedBy(const std::vector<GraphLoop>& faces) const;    // edges on none of them
+  int sidesOf(const GraphLoop& loop) const;    // with the corners on its edges
+  int cornersOf(const GraphLoop& loop) const;  // but for ends of other edges
+  bool areAllPanels(const std::vector<GraphLoop>& faces) const;
+  size_t unusedBy(const std::vector<GraphLoop>& faces) const;  // edges on none of them
 
   std::vector<GraphEdge> edges;           // 2 k and 2 k + 1 are the same one in both directions
   std::vector<std::vector<int>> leaving;  // edges, by vertex id

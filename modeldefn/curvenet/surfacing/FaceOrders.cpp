@@ -45,7 +45,7 @@ double worthOf(const CurveGraph& graph, const std::vector<GraphLoop>& faces) {
   double worth = 0;
   for (const GraphLoop& face : faces) {
     const int corners = graph.cornersOf(face);
-    worth += corners <= kMostCorners ? 1.0 / std::max(corners, 3) : kOpen;
+    worth += isPanel(corners) ? 1.0 / corners : kOpen;
   }
   return worth;
 }

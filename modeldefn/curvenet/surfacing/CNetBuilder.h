@@ -20,9 +20,9 @@ class CNetBuilder {
   // rooms have the same curves as a frame, and become one.
   //
   // Where lids and flaps stand off, the curves alone hardly tell a panel from an opening: an open
-  // suitcase, or a sleeve with flaps at both open ends, may have a wrong one. So may a window whose
-  // bars end amid the edges of its frame, from four panes on. Whoever knows the panels fills a
-  // CNetInterface with them instead.
+  // suitcase, or a sleeve with flaps at both open ends, may have a wrong one. So may a window
+  // with four panes or more in a row, if its bars end amid the edges of its frame. Whoever knows
+  // the panels fills a CNetInterface with them instead.
   //
   // Faces of three and five sides are split into four-sided ones, which ask to be tangent to each
   // other. But a piece of a cone stays whole: its tip is an edge without length. Faces with other

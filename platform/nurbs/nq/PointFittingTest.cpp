@@ -122,7 +122,7 @@ TEST(PointFitting, FewKnotsWithinTheTolerance) {
 TEST(PointFitting, FewPointsDontMakeItSwing) {
   const auto ellipse = [](double t, double* P) { P[0] = 8 * cos(t), P[1] = sin(t), P[2] = 0; };
   constexpr double kLength = 32.74;
-  Spline knots = spline({3, 4, 1, 0, 0});
+  Spline fewKnots = spline({3, 4, 1, 0, 0}), manyKnots = spline({3, 120, 1, 0, 0});
   for (const int n : {16, 20, 24, 32}) {
     const List list = sample(ellipse, n, 0, 2 * kPi);
     Curve c(nq_crv_cub_fit_cpl(list, 1e-3, nullptr, 3, nullptr, 3, 0));
@@ -137,8 +137,30 @@ TEST(PointFitting, FewPointsDontMakeItSwing) {
       EXPECT_NEAR(nq_len_bs(s, 0, nullptr), kLength, 1) << n << " " << degree;
     };
     for (const int degree : {1, 2, 3, 4}) expectFit(degree, nullptr);
-    expectFit(3, knots);
+    expectFit(3, fewKnots);
+    expectFit(3, manyKnots);
   }
+}
+
+TEST(PointFitting, FewerKnotsDontMakeItSwing) {
+  const List list =
+      sample([](double t, double* P) { P[0] = sinh(t), P[1] = cosh(t), P[2] = 0; }, 22, -3, 3);
+  Curve c(nq_crv_cub_fit_cpl(list, 0.03, nullptr, 3, nullptr, 3, 0));
+  double d[2], P[3];
+  nq_domain(+c, d);
+  for (int i = 0; i <= 200; ++i) {
+    nq_eval1_0(std::lerp(d[0], d[1], i / 200.0), c, P);
+    EXPECT_NEAR(P[1], std::hypot(1, P[0]), 0.1) << i;
+  }
+}
+
+// The curve all but stands still where it turns, as it ends beside its start by rounding.
+TEST(PointFitting, ThereAndBack) {
+  double start[] = {1, 2, 0}, turn[] = {3, 1, 2}, end[] = {1, 2, 1e-16};
+  double* rows[] = {start, turn, end};
+  int status = 0;
+  Spline s(nq_bs_fit_lsq_pts_dir(3, 2, 3, rows, nullptr, nullptr, 1e-3, 0, 0, nullptr, &status));
+  EXPECT_EQ(status, 0);
 }
 
 TEST(PointFitting, OnlyACornerTakesManyKnots) {

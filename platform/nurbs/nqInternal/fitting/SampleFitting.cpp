@@ -70,19 +70,26 @@ class Fit {
  private:
   // Where breaks may lie: with all of them there is a control point for each sample and each given
   // derivative. As means of `deg` parameters they keep the curve from swinging between the samples,
-  // and so does any choice of them. Given breaks take the nearest places, but for those beside an
-  // end, where they would make it swing.
+  // and so does any choice of them. The given break that is nearest to a place takes it, but not
+  // beside an end, where it would make the curve swing.
   std::vector<double> places() const {
     std::vector<double> t = m_t, places;
     if (m_o.derivative[0]) t.insert(t.begin(), t.front());
     if (m_o.derivative[1]) t.push_back(t.back());
     for (size_t i = 1; i + m_o.deg < t.size(); ++i)
       places.push_back(std::accumulate(&t[i], &t[i] + m_o.deg, 0.0) / m_o.deg);
-    for (double given : m_o.breaks)
-      if (!places.empty() && given >= m_t[1] && given <= m_t.end()[-2])
-        *std::ranges::min_element(places, {}, [&](double t) { return std::abs(t - given); }) =
-            given;
-    return places;
+    std::vector<double> result = places;
+    for (double given : m_o.breaks) {
+      if (places.empty() || given < m_t[1] || given > m_t.end()[-2]) continue;
+      auto nearest = std::ranges::lower_bound(places, given);
+      if (nearest == places.end() ||
+          (nearest != places.begin() && given - nearest[-1] < *nearest - given))
+        --nearest;
+      double& place = result[nearest - places.begin()];
+      if (place == *nearest || std::abs(given - *nearest) < std::abs(place - *nearest))
+        place = given;
+    }
+    return result;
   }
   // Adds the place at t or the next one behind it, if there is one behind the last break.
   void add(std::vector<double>& breaks, double t) const {
@@ -216,7 +223,12 @@ class Fit {
     measureAt(b, breaks);
     // A curve still far away would lead the parameters astray.
     if (!m_o.freeParameters || !(m_worst < kNear * m_o.tol)) return;
+    const double before = m_worst;
+    std::vector<double> t = m_t;
     correct(b);
+    measureAt(b, breaks);
+    if (m_worst <= before) return;
+    m_t = std::move(t);  // where the curve turns back, the way to a foot may lead astray, too
     measureAt(b, breaks);
   }
   void measureAt(const SplineArrays& b, const std::vector<double>& breaks) {
@@ -289,7 +301,7 @@ class Fit {
 
   // Also between the samples, where a spline whose breaks don't lie at places may swing.
   bool isNear(const SplineArrays& a, const SplineArrays& b) const {
-    constexpr double kShare = 0.25;  // of the way from one sample to the next
+    constexpr double kShare = 0.02;  // of the way from one sample to the next
     const int dim = m_s.dim;
     Scratch<16> P(dim), Q(dim);
     for (int i = 1; i < m_s.size(); ++i) {

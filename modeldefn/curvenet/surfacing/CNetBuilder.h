@@ -21,7 +21,7 @@ class CNetBuilder {
   //
   // Where lids and flaps stand off, the curves alone hardly tell a panel from an opening: an open
   // suitcase, or a sleeve with flaps at both open ends, may have a wrong one. So may a window
-  // with four panes or more in a row, if its bars end amid the edges of its frame. Whoever knows
+  // with three panes or more in a row, if its bars end amid the edges of its frame. Whoever knows
   // the panels fills a CNetInterface with them instead.
   //
   // Faces of three and five sides are split into four-sided ones, which ask to be tangent to each

@@ -302,9 +302,10 @@ TEST(FaceLoops, AMitredFrameWithUnevenBarsHasNoPanelOverItsOpening) {
   }
 }
 
-// Its stiles run through. The rails lie between them, and the bars between the rails.
+// Its stiles run through. The rails lie between them, and the bars between the rails. Only windows
+// of few panes are found if the joints of their frame also show at its sides.
 TEST(FaceLoops, AWindowOfSeveralPanesHasItsFrameAndIsOpen) {
-  for (int panes : {2, 3}) {
+  for (int panes : {2, 3, 5}) {
     const double end = 4 * panes + 1;
     Polylines window = box(path({{0, 0},
                                  {1, 0},
@@ -316,6 +317,15 @@ TEST(FaceLoops, AWindowOfSeveralPanesHasItsFrameAndIsOpen) {
                                  {0, 14},
                                  {0, 0}}),
                            0, 1);
+    std::map<int, int> loops{{4, 6 + 6 * panes}, {6, 4}};  // stiles have six sides
+    loops[2 + 2 * panes] += 4;                             // rails
+    if (panes > 3) {
+      std::erase_if(window, [&](const Polyline& line) {
+        return line.size() == 2 && line[0].x == line[1].x &&
+               (line[0].x == 1 || line[0].x == end - 1);
+      });
+      loops[4] -= 6, loops[8] += 2;
+    }
     for (double x = 1; x < end; x += 4)
       window = window + box(path({{x, 1}, {x + 3, 1}, {x + 3, 13}, {x, 13}, {x, 1}}), 0, 1);
     for (double z : {0, 1})
@@ -323,8 +333,6 @@ TEST(FaceLoops, AWindowOfSeveralPanesHasItsFrameAndIsOpen) {
         for (double x = 4; x + 1 < end; x += 4) window.push_back({{x, y, z}, {x + 1, y, z}});
         for (double x : {1.0, end - 1}) window.push_back({{x, y, z}, {x, y > 1 ? 14.0 : 0.0, z}});
       }
-    std::map<int, int> loops{{4, 6 + 6 * panes}, {6, 4}};  // stiles have six sides
-    loops[2 + 2 * panes] += 4;                             // rails
     for (unsigned seed = 0; seed < 6; ++seed)
       EXPECT_EQ(loopsByLength(*sketch(shuffled(window, seed), flat, 1)), loops)
           << panes << " panes, seed " << seed;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <random>
 #include <vector>
 
@@ -37,6 +38,8 @@ class GrownPieces {
   const Piece& operator[](int piece) const { return m_pieces[piece]; }
   Piece& operator[](int piece) { return m_pieces[piece]; }
   int pieceOf(int triangle) const { return m_pieceOf[triangle]; }
+  // Each is a loop of open sides 3 t + i, if pieces may have any.
+  const std::vector<std::vector<int>>& slits() const { return m_slits; }
 
   void sort(const std::vector<int>& order);  // the piece order[i] gets the number i
 
@@ -62,14 +65,16 @@ class GrownPieces {
   void findRuns(Piece& piece);
   void findReaches();
   int passesOut(int t, const krLinear::Point& p, bool isBefore) const;
-  BitVector findSlits() const;
-  bool isInClosedSurface(int t, const BitVector& slits) const;
+  bool isClosedAt(int side) const;
+  std::array<int, 2> endsOf(int side) const;
+  void findSlits(const std::vector<int>& openSides);
 
   static constexpr std::size_t kRun = 32;
 
   CompactMesh m_surface;
   MeshTriAdjTris m_neighbours;
   Array<int> m_pieceOf;
+  std::vector<std::vector<int>> m_slits;
   std::vector<Piece> m_pieces;
   std::vector<krLinear::Point> m_places;
   std::mt19937 m_random;

@@ -27,10 +27,10 @@ namespace krGeom {
 // ashtray that lists its bowl before its walls would get it filled.
 //
 // False if nothing is left, or if something crosses that had to stay so: hundreds of leaves through
-// each other, a body where it has a slit, or one that passes through itself and is inside out
-// behind that, as thin walls whose sides have changed places. If that is less than a thousandth of
-// the volume and a fiftieth of the surface, it goes instead. What is thinner than some 3e-6 of the
-// largest coordinate of all that touches it stays, too.
+// each other, a body where a slit can't be closed, or one that passes through itself and is inside
+// out behind that, as thin walls whose sides have changed places. If that is less than a thousandth
+// of the volume and a fiftieth of the surface, it goes instead. What is thinner than some 3e-6 of
+// the largest coordinate of all that touches it stays, too.
 //
 // Sides may move by some 2e-6 of that coordinate. So parts are best cut near the origin, and placed
 // by matrices: 1 km away, sheet metal of 2 mm can't be cut.

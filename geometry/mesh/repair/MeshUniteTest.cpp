@@ -664,21 +664,47 @@ CompactMesh makeBoxWithSlit(double x, double gap) {
 }
 
 // An edge is divided on one side only, as beside a needle that went. A drill may pass beside that
-// slit or along it. Across it is told as a failure, not passed over as with a sheet.
+// slit, along it or across it.
 TEST(MeshUnite, BodiesWithSlitsAreDrilled) {
   const struct {
     Box drill;
-    bool isDrilled;
-    double volume;  // of the mesh, which else still holds the drill
-  } cases[] = {{{{1, 1, 6}, {1.3, 1.2, -1}, 0, true}, true, 64 - 4},
-               {{{1, 1, 6}, {-0.5, -0.5, -1}, 0, true}, true, 64 - 1},
-               {{{1, 1, 1}, {-0.5, -0.5, 1.6}, 0, true}, false, 64 - 1}};
-  for (const auto& [drill, isDrilled, volume] : cases) {
+    double volume;  // that it takes away
+  } cases[] = {{{{1, 1, 6}, {1.3, 1.2, -1}, 0, true}, 4},
+               {{{1, 1, 6}, {-0.5, -0.5, -1}, 0, true}, 1},
+               {{{1, 1, 1}, {-0.5, -0.5, 1.6}, 0, true}, 0.25}};
+  for (const auto& [drill, volume] : cases) {
     CompactMesh mesh = makeBoxWithSlit(0, 0);
     addBodies(mesh, makeBoxes({drill}));
-    EXPECT_EQ(meshUniteBodies(mesh), isDrilled);
-    EXPECT_NEAR(volumeOf(mesh), volume, 1e-4);
+    EXPECT_TRUE(meshUniteBodies(mesh));
+    EXPECT_NEAR(volumeOf(mesh), 64 - volume, 1e-4);
   }
+}
+
+// Else it would be a sheet, through which a drill passes without a trace.
+TEST(MeshUnite, BodiesWithANeedleThatIsWoundWronglyAreDrilled) {
+  CompactMesh mesh = makeBoxWithSlit(0, 0);
+  const int middle = mesh.getNumVertices() - 1;
+  const MeshTriangle below = mesh.getTriangles()[0], above = mesh.getTriangles()[12];
+  addTriangles(mesh, {{{above[1], below[0], middle}}});
+  addBodies(mesh, makeBoxes({{{1, 1, 6}, {1.3, 1.2, -1}, 0, true}}));
+  EXPECT_TRUE(meshUniteBodies(mesh));
+  EXPECT_NEAR(volumeOf(mesh), 64 - 4, 1e-4);
+}
+
+// The triangle in that corner hangs on the others by no side.
+TEST(MeshUnite, BodiesWithSlitsThatMeetAreDrilled) {
+  CompactMesh mesh = makeBoxWithSlit(0, 0);
+  const auto [corner, middle, other] = mesh.getTriangles()[0].vertices;
+  const krLinear::Point a = mesh.getVertices()[corner].asPoint(),
+                        b = mesh.getVertices()[other].asPoint(), between = a + (b - a) / 2.;
+  const int added = mesh.getNumVertices();
+  mesh.resizeVertexArray(added + 1);
+  mesh.getVertices()[added].set(between.x, between.y, between.z);
+  mesh.getTriangles()[0] = {{corner, middle, added}};
+  addTriangles(mesh, {{{middle, other, added}}});
+  addBodies(mesh, makeBoxes({{{1, 1, 6}, {1.3, 1.2, -1}, 0, true}}));
+  EXPECT_TRUE(meshUniteBodies(mesh));
+  EXPECT_NEAR(volumeOf(mesh), 64 - 4, 1e-4);
 }
 
 // 100 m away, a gap of 1 mm is one that somebody meant.
@@ -687,6 +713,18 @@ TEST(MeshUnite, WhatStandsInACabinetWithAGapStays) {
   addBodies(mesh, makeBoxes({{{1, 1, 1}, {101, 1, 1}}}));
   EXPECT_TRUE(meshUniteBodies(mesh));
   EXPECT_NEAR(volumeOf(mesh), 64 + 1, 0.01);
+}
+
+// If it were taken for a sheet, it would come before them, and they would fill it.
+TEST(MeshUnite, CavitiesWithASlitStayAfterTheirWalls) {
+  CompactMesh mesh = makeBoxes({{{10, 10, 10}, {-3, -3, -3}}}), cavity = makeBoxWithSlit(0, 0);
+  meshReverseWinding(cavity, true);
+  addBodies(mesh, cavity);
+  for (int i = 1; i <= 3; ++i) {
+    addBodies(mesh, makeBoxes({{{1, 1, 12}, {-4. + 2 * i, 5, -4}, 0, true}}));
+    EXPECT_TRUE(meshUniteBodies(mesh));
+    EXPECT_NEAR(volumeOf(mesh), 1000 - 64 - 10 * i, 1e-3) << i;
+  }
 }
 
 // Floats tell little there, so the lines of such holes are as narrow as where bodies only touch,

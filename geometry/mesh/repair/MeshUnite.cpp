@@ -148,7 +148,7 @@ class Union {
   void linkParts();
   std::vector<int> choose();
   bool findCells(int first, BodyCells& cells, std::vector<int>& cluster);
-  void chooseIn(const std::vector<int>& cluster, BodyCells& cells);
+  bool chooseIn(const std::vector<int>& cluster, BodyCells& cells);
   void chooseUncut();
   void drop(int piece);
   BodyCells::Windings findWindings(const Point& p, int triangle) const;
@@ -258,6 +258,12 @@ void Union::findLines() {
 // as good as straight, and the triangles are hardly in each other: small tools far from the origin
 // have narrow loops, too. If a loop at which bodies do more comes near, it might lie within this
 // one, so that is cut, too.
+//
+// Where a gap runs out, its sides grow through each other, however wide that is. They face each
+// other, and have a corner in common, at which such lines end. A gap may end so in several places,
+// and if it were cut off in one of them alone, it would count as solid: so what comes near doesn't
+// matter there, and winding numbers tell later whether a line was missed. Sides that lie flush on
+// each other from a corner on have no gap: they go.
 std::vector<bool> Union::findTouching() const {
   const std::vector<CrossingLines::Line>& lines = m_lines->lines();
   std::vector<Stretch> stretches;
@@ -268,10 +274,23 @@ std::vector<bool> Union::findTouching() const {
   const std::vector<StretchLoop> loops = joinStretches(stretches);
   std::vector<bool> isCut, isTouching(lines.size());
   std::vector<krLinear::Range3d> boxes;
+  const auto endsAtCorner = [&](int i) {
+    return !m_lines->isNew(lines[i].points[0]) || !m_lines->isNew(lines[i].points[1]);
+  };
+  const auto isBetweenFacing = [&](int i) {
+    constexpr double kFacing = 0.99;  // sides that are more askew cross in narrow loops
+    const MeshTriangle* const triangles = m_pieces.surface().getTriangles();
+    const Vector a = areaOf(triangles[lines[i].triangles[0]]);
+    const Vector b = areaOf(triangles[lines[i].triangles[1]]);
+    return a * b < -kFacing * a.length() * b.length();
+  };
+  std::vector<bool> isGapEnd;
   for (const StretchLoop& loop : loops) {
-    isCut.push_back(!loop.isNarrow || !std::ranges::all_of(loop.stretches, [&](int i) {
-      return isShallow(lines[i].triangles);
-    }));
+    const bool mayTouch =
+        std::ranges::all_of(loop.stretches, [&](int i) { return isShallow(lines[i].triangles); });
+    isGapEnd.push_back(mayTouch && std::ranges::any_of(loop.stretches, endsAtCorner) &&
+                       std::ranges::any_of(loop.stretches, isBetweenFacing));
+    isCut.push_back(!isGapEnd.back() && !(mayTouch && loop.isNarrow));
     krLinear::Range3d& box = boxes.emplace_back(stretches[loop.stretches[0]].places[0]);
     for (const int i : loop.stretches)
       for (const Point& place : stretches[i].places) box.include(place);
@@ -281,7 +300,7 @@ std::vector<bool> Union::findTouching() const {
 
   JoinedSets near;  // loops
   forEachTouchingPair(boxes, [&](int i, int k) {
-    if (!isCut[i] || !isCut[k]) near.join(i, k);
+    if (!isGapEnd[i] && !isGapEnd[k] && !(isCut[i] && isCut[k])) near.join(i, k);
   });
   std::vector<bool> isNearCut(loops.size());
   for (int i = 0; i < int(loops.size()); ++i)
@@ -424,8 +443,7 @@ std::vector<int> Union::choose() {
   for (int part = 0; part < int(m_parts.size()); ++part) {
     if (m_cellOf[part] >= 0 || !isBody(m_parts[part].triangle)) continue;
     BodyCells cells(m_pieces, m_found);
-    const bool isGood = findCells(part, cells, cluster);
-    if (isGood) chooseIn(cluster, cells);
+    const bool isGood = findCells(part, cells, cluster) && chooseIn(cluster, cells);
     const std::set<int> lost = cells.findLost();
     for (const int other : cluster) {
       const int triangle = m_parts[other].triangle;
@@ -462,27 +480,36 @@ bool Union::findCells(int first, BodyCells& cells, std::vector<int>& cluster) {
   return isGood;
 }
 
-// The surface of all that is solid.
-void Union::chooseIn(const std::vector<int>& cluster, BodyCells& cells) {
+// The surface of all that is solid. False if a winding number tells that a cell lies elsewhere.
+bool Union::chooseIn(const std::vector<int>& cluster, BodyCells& cells) {
   const auto pieceOf = [this](int part) { return m_pieces.pieceOf(m_parts[part].triangle); };
   const Point origin = placeOf(m_parts[cluster[0]].corners[0]);
-  int largest = cluster[0];
-  double largestArea = 0;
+  std::map<int, std::pair<double, int>> largest;  // part before which each cell lies
   for (const int part : cluster) {
     const MeshTriangle& corners = m_parts[part].corners;
     const Vector area = areaOf(corners);
-    if (area.length() > largestArea) largest = part, largestArea = area.length();
+    auto& [most, largestPart] = largest[m_cellOf[part]];
+    if (area.length() > most) most = area.length(), largestPart = part;
     cells.addPart(pieceOf(part), m_cellOf[part], area.length() / 2,
                   (placeOf(corners[0]) - origin) * area / 6);
   }
-  BodyCells::Windings windings =
-      findWindings(middleOf(m_parts[largest].corners), m_parts[largest].triangle);
-  for (const auto& [body, relative] : cells.windingsOf(m_cellOf[largest]))
+  const auto windingsBefore = [this](int part) {
+    return findWindings(middleOf(m_parts[part].corners), m_parts[part].triangle);
+  };
+  const auto& [firstCell, first] =
+      *std::ranges::max_element(largest, {}, [](const auto& a) { return a.second.first; });
+  BodyCells::Windings windings = windingsBefore(first.second);
+  for (const auto& [body, relative] : cells.windingsOf(firstCell))
     windings.emplace_back(body, -relative);
   cells.placeFirst(windings);
+  if (m_hasLeftLines) {
+    for (const auto& [cell, part] : largest)
+      if (part.first > 0 && windingsBefore(part.second) != cells.windingsOf(cell)) return false;
+  }
   for (const int part : cluster)
     m_isKept[part] = !cells.isSolid(m_cellOf[part]) &&
                      cells.isSolid(cells.beside(m_cellOf[part], pieceOf(part), 1));
+  return true;
 }
 
 // Bodies that nothing crosses stay or go as a whole.

@@ -739,6 +739,79 @@ TEST(MeshUnite, SmallHolesFarFromTheOriginAreDrilled) {
   }
 }
 
+// Three rounds of a tunnel that bends and falls, a straight block of concrete in them, and the
+// inside taken away from that. Beside it there is a gap of some cm, which runs out at both ends.
+TEST(MeshUnite, GapsThatRunOutStay) {
+  const auto unite = [](CompactMesh& mesh, double from, double to, double wall, bool isTool) {
+    constexpr double kBend = 200, kFall = 0.02;
+    const double half = 3 - wall, top = 5 - wall;
+    const double outline[][2] = {{-half, wall},   {half, wall},     {half, 3},
+                                 {half / 2, top}, {-half / 2, top}, {-half, 3}};
+    CompactMesh bar;
+    bar.resizeVertexArray(12);
+    for (int v = 0; v < 12; ++v) {
+      const auto [y, z] = outline[v % 6];
+      const double way = v < 6 ? from : to;
+      bar.getVertices()[v].set((kBend - y) * std::sin(way / kBend),
+                               kBend - (kBend - y) * std::cos(way / kBend), z - kFall * way);
+    }
+    for (int i = 0, k = 1; i < 6; ++i, k = (i + 1) % 6) {
+      addTriangles(bar, {{{i, k, k + 6}}, {{i, k + 6, i + 6}}});
+      if (i % 5 != 0) addTriangles(bar, {{{0, k, i}}, {{6, i + 6, k + 6}}});
+    }
+    if (isTool) meshReverseWinding(bar, true);
+    const double before = volumeOf(mesh);
+    addBodies(mesh, bar);
+    EXPECT_TRUE(meshUniteBodies(mesh));
+    return before - volumeOf(mesh);
+  };
+  CompactMesh rock = makeBoxes({{{40, 40, 40}, {0, -20, -20}}}), mesh = rock;
+  for (const int i : {0, 3, 6}) unite(mesh, i - 0.4, i + 3, 0, true);
+  unite(mesh, 0, 9, 0, false);
+  EXPECT_NEAR(unite(mesh, -0.4, 9.01, 0.35, true), unite(rock, -0.4, 9.01, 0.35, true), 0.05);
+}
+
+// Sheet metal that is folded back onto itself, flush or open by a hair. The faces within it go if
+// it is flush, and a groove below takes away that alone.
+TEST(MeshUnite, SheetMetalThatLiesOnItselfIsGrooved) {
+  for (const double gap : {0., 4e-6}) {
+    const double outline[][2] = {{0, 0},       {10, 0}, {10, 2}, {2, 2 + gap},
+                                 {2, 1 + gap}, {9, 1},  {0, 1}};
+    CompactMesh mesh;
+    mesh.resizeVertexArray(14);
+    for (int v = 0; v < 14; ++v)
+      mesh.getVertices()[v].set(outline[v % 7][0], outline[v % 7][1], v < 7 ? 0 : 5);
+    for (int i = 0, k = 1; i < 7; ++i, k = (i + 1) % 7)
+      addTriangles(mesh, {{{i, k, k + 7}}, {{i, k + 7, i + 7}}});
+    for (const auto& [a, b, c] : {std::array{0, 1, 5}, {0, 5, 6}, {1, 2, 5}, {2, 3, 5}, {3, 4, 5}})
+      addTriangles(mesh, {{{a, c, b}}, {{a + 7, b + 7, c + 7}}});
+    if (gap == 0) {
+      EXPECT_TRUE(meshUniteBodies(mesh));
+      EXPECT_NEAR(areaOf(mesh), 2 * 18 + 5 * (10 + 2 + 8 + 1 + 2 + 1), 1e-3);
+    }
+    addBodies(mesh, makeBoxes({{{4, 1.5, 8}, {4, -1, 0}, 0, true}}));
+    EXPECT_TRUE(meshUniteBodies(mesh));
+    EXPECT_NEAR(volumeOf(mesh), 5 * (18 - 2), 1e-3) << gap;
+  }
+}
+
+// Its sides have grown through each other there, so no line around them tells that of the drill.
+TEST(MeshUnite, AHoleWhereAHairlineGrooveBeginsIsDrilled) {
+  const double outline[][2] = {{0, 0}, {8, 0}, {8, 4}, {4, 4}, {8, 4}, {8, 8}, {0, 8}};
+  CompactMesh mesh;
+  mesh.resizeVertexArray(14);
+  for (int v = 0; v < 14; ++v)
+    mesh.getVertices()[v].set(40 + outline[v % 7][0], 40 + outline[v % 7][1], v < 7 ? 0 : 4);
+  mesh.getVertices()[4].y += 3e-4f, mesh.getVertices()[11].y += 8e-6f;
+  for (int i = 0, k = 1; i < 7; ++i, k = (i + 1) % 7)
+    addTriangles(mesh, {{{i, k, k + 7}}, {{i, k + 7, i + 7}}});
+  for (const auto& [a, b, c] : {std::array{0, 1, 3}, {1, 2, 3}, {0, 3, 6}, {3, 4, 5}, {3, 5, 6}})
+    addTriangles(mesh, {{{a, c, b}}, {{a + 7, b + 7, c + 7}}});
+  addBodies(mesh, makeBoxes({{{0.6, 2, 0.6}, {43.6, 43, 3}, 0, true}}));
+  EXPECT_TRUE(meshUniteBodies(mesh));
+  EXPECT_NEAR(volumeOf(mesh), 8 * 8 * 4 - 2 * 0.36, 0.01);
+}
+
 // They are no cavities of the open one around them.
 TEST(MeshUnite, TurnedBodiesThatCrossInAnOpenOneAreUnited) {
   CompactMesh mesh = makeBoxes({{{3, 3, 3}, {2, 2, 2}, 0, true},

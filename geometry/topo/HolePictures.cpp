@@ -1,166 +1,206 @@
-// What leads from one picture to the other is the turn, scale and shift that brings the two ends of
-// the seam in the one to those in the other; a mirrored one is turned over. So the rim gets places
-// in the first picture all around, and whatever fills the hole blends these. Then each triangle
-// goes to the picture on its side of the straight line between the ends.
+// Each new triangle belongs to the picture of the side of the rim that is nearest over the
+// triangles. Where only two pictures meet, their seam leads straight through the hole instead. What
+// the triangles beside a picture's part of the rim have is extended to each new corner, and the
+// nearer ones count more.
 
 #include "geometry/topo/HolePictures.h"
 
 #include <algorithm>
+#include <map>
+#include <utility>
 
 #include "geometry/mesh/elements/MeshChannels.h"
 #include "geometry/mesh/elements/TriangleEdges.h"
+#include "krGeom/MeshCoord.h"
+#include "krLinear/operations.h"
 
 namespace krGeom {
 namespace {
 
-using Place = std::complex<double>;
+using krLinear::Point, krLinear::Vector;
 
-Place toPlace(const MeshUV& uv) { return {uv.u, uv.v}; }
-MeshUV toUV(Place p) { return {float(p.real()), float(p.imag())}; }
-
-// Twice the area of the triangle, below 0 when it runs clockwise.
-double areaOf(Place a, Place b, Place p) { return (std::conj(b - a) * (p - a)).imag(); }
+bool isPicture(const MeshAttributes& channel) {
+  return channel.getName() == CompactMesh::UVsName || channel.getName() == CompactMesh::STsName;
+}
 
 }  // namespace
 
-HolePictures::Place HolePictures::Hole::bring(Place p, int from, int to) const {
-  const auto& [a, b] = ends[from];
-  const auto& [c, d] = ends[to];
-  const Place along = (p - a) / (b - a);
-  return c + (d - c) * (areas[0] * areas[1] < 0 ? std::conj(along) : along);
+HolePictures::HolePictures(const CompactMesh& mesh, CompactMesh& surface,
+                           const MeshAdjTris& trianglesAt)
+    : m_mesh(mesh), m_surface(surface), m_trianglesAt(trianglesAt) {
+  for (int i = 1; const MeshAttributes* channel = mesh.getAttributes(i); ++i) {
+    if (channel->getName() != CompactMesh::NormalsName) m_channels.push_back(channel);
+  }
 }
 
-HolePictures::Place HolePictures::placeOf(int vertex) const {
-  return toPlace(m_mesh.getUVs()[vertex]);
+bool HolePictures::agree(int a, int b) const {
+  return std::ranges::all_of(m_channels, [&](const MeshAttributes* channel) {
+    const std::ptrdiff_t n = channel->getNumComponents();
+    const float* const values = channel->asFloat();
+    return std::equal(values + n * a, values + n * (a + 1), values + n * b);
+  });
 }
 
-// Empty where no triangle runs along the rim.
-std::vector<HolePictures::Corner> HolePictures::findCorners(const int* rim, int length) const {
-  std::vector<Corner> corners(length);
+int HolePictures::vertexAt(const Side& side, int end) const {
+  return m_mesh.getTriangles()[side.triangle][side.corners[end]];
+}
+
+void HolePictures::findRims(const MeshBoundaries& boundaries, const kr::list<int>& holes) {
+  if (m_channels.empty()) return;
+  for (const int hole : holes) findRim(boundaries.getStart(hole), boundaries.getLength(hole));
+}
+
+void HolePictures::findRim(const int* rim, int length) {
+  std::vector<Side> sides;
   for (int i = 0; i < length; ++i) {
-    const int next = (i + 1) % length;
-    for (int k = 0; k < m_trianglesAt.numTris(rim[i]); ++k) {
-      const int t = m_trianglesAt.triIndices(rim[i])[k];
-      const int edge = findDirectedEdge(m_surface.getTriangles()[t], rim[i], rim[next]);
-      if (edge < 0) continue;
-      const auto [a, b, c] = m_mesh.getTriangles()[t].vertices;
-      corners[i].vertexBehind = m_mesh.getTriangles()[t][edge];
-      corners[i].area = areaOf(placeOf(a), placeOf(b), placeOf(c));
-      corners[next].vertexBefore = m_mesh.getTriangles()[t][nextCorner(edge)];
+    const int from = rim[i], to = rim[(i + 1) % length];
+    for (int k = 0; k < m_trianglesAt.numTris(from); ++k) {
+      const int t = m_trianglesAt.triIndices(from)[k];
+      const int corner = findDirectedEdge(m_surface.getTriangles()[t], from, to);
+      if (corner < 0) continue;
+      sides.push_back({{from, to}, t, {corner, nextCorner(corner)}});
       break;
     }
-    if (corners[i].vertexBehind < 0) return {};
+    if (int(sides.size()) <= i) return;
   }
-  return corners;
-}
 
-void HolePictures::unfold(const MeshBoundaries& boundaries, const kr::list<int>& holes) {
-  if (!m_mesh.getUVs()) return;
-  std::vector<int> numVisits(m_mesh.getNumVertices());
-  for (const int hole : holes) {
-    std::for_each(boundaries.getStart(hole), boundaries.getEnd(hole),
-                  [&](int v) { ++numVisits[v]; });
-  }
-  for (const int hole : holes) {
-    const bool isApart = std::all_of(boundaries.getStart(hole), boundaries.getEnd(hole),
-                                     [&](int v) { return numVisits[v] == 1; });
-    if (isApart) unfold(boundaries.getStart(hole), boundaries.getLength(hole));
-  }
-}
-
-void HolePictures::unfold(const int* rim, int length) {
-  const std::vector<Corner> corners = findCorners(rim, length);
-  std::vector<int> seams;
-  for (int i = 0; i < int(corners.size()); ++i) {
-    if (placeOf(corners[i].vertexBefore) != placeOf(corners[i].vertexBehind)) seams.push_back(i);
-  }
-  if (corners.empty() || (seams.size() != 0 && seams.size() != 2)) return;
-
-  const auto pictureBehind = [&](int i) {
-    return int(!seams.empty() && (i < seams[0] || i >= seams[1]));
-  };
-  Hole hole;
-  if (!seams.empty()) {
-    const Corner &start = corners[seams[0]], &end = corners[seams[1]];
-    hole.ends[0] = {placeOf(start.vertexBehind), placeOf(end.vertexBefore)};
-    hole.ends[1] = {placeOf(start.vertexBefore), placeOf(end.vertexBehind)};
-    if (hole.ends[0][0] == hole.ends[0][1] || hole.ends[1][0] == hole.ends[1][1]) return;
-    for (int i = 0; i < length; ++i) hole.areas[pictureBehind(i)] += corners[i].area;
-  }
+  std::vector<int> seams;  // the sides at which another picture begins
   for (int i = 0; i < length; ++i) {
-    RimVertex vertex;
-    vertex.hole = int(m_holes.size());
-    vertex.vertices[pictureBehind((i + length - 1) % length)] = corners[i].vertexBefore;
-    vertex.vertices[pictureBehind(i)] = corners[i].vertexBehind;
-    const int own = vertex.vertices[0];
-    MeshUV& uv = m_surface.getUVs()[rim[i]];
-    vertex.before = uv;
-    uv = toUV(own >= 0 ? placeOf(own) : hole.bring(placeOf(vertex.vertices[1]), 1, 0));
-    m_rims.emplace(rim[i], vertex);
+    if (!agree(vertexAt(sides[(i + length - 1) % length], 1), vertexAt(sides[i], 0)))
+      seams.push_back(i);
   }
-  m_holes.push_back(hole);
+  if (seams.size() == 1) return;
+  const int first = int(m_sidesOf.size()), numPictures = std::max(1, int(seams.size()));
+  if (seams.size() == 2) {
+    const auto at = [&](int i) { return m_surface.getVertices()[rim[i]].asPoint(); };
+    Vector normal;
+    for (int i = 2; i < length; ++i) normal += cross(at(i - 1) - at(0), at(i) - at(0));
+    const Point start = at(seams[0]);
+    m_lines.push_back({start, cross(at(seams[1]) - start, normal), {first, first + 1}});
+  }
+  m_sidesOf.resize(first + numPictures);
+  for (int i = 0, numSeams = 0; i < length; ++i) {
+    if (numSeams < int(seams.size()) && seams[numSeams] == i) ++numSeams;
+    sides[i].picture = first + numSeams % numPictures;
+    if (seams.size() == 2) sides[i].line = int(m_lines.size()) - 1;
+    m_sidesOf[sides[i].picture].push_back(int(m_sides.size()));
+    m_sides.push_back(sides[i]);
+  }
 }
 
-// In which hole each vertex of the surface lies, or on whose rim; -1 for others.
-std::vector<int> HolePictures::findHoleOfVertices(const Array<int>& vertexMap,
-                                                  int firstTriangle) const {
-  std::vector<int> holes(m_surface.getNumVertices(), -1);
-  for (const auto& [place, vertex] : m_rims) {
-    if (vertexMap[place] >= 0) holes[vertexMap[place]] = vertex.hole;
-  }
-  for (bool changed = true; changed;) {
-    changed = false;
-    for (int t = firstTriangle; t < m_surface.getNumTriangles(); ++t) {
-      const MeshTriangle& corners = m_surface.getTriangles()[t];
-      const int hole = std::max({holes[corners[0]], holes[corners[1]], holes[corners[2]]});
-      for (const int v : corners.vertices) {
-        if (holes[v] < 0 && hole >= 0) holes[v] = hole, changed = true;
-      }
-    }
-  }
-  return holes;
-}
-
-void HolePictures::fold(const Array<int>& vertexMap, int firstTriangle) {
-  if (m_holes.empty()) return;
-  const std::vector<int> holeOf = findHoleOfVertices(vertexMap, firstTriangle);
-  std::map<std::pair<int, int>, int> vertexIn;  // by the vertex and the picture
-  for (const auto& [place, vertex] : m_rims) {
-    for (const int picture : {0, 1}) {
-      const int own = vertex.vertices[picture];
-      if (own >= 0) vertexIn[{vertexMap[place], picture}] = vertexMap[own];
-    }
-  }
-  const int numVertices = m_surface.getNumVertices();
-  Array<int> copied;
-  std::vector<std::pair<int, Place>> places;
+// For each new triangle, -1 in holes that are left alone.
+std::vector<int> HolePictures::findNearestSides(const Array<int>& vertexMap,
+                                                int firstTriangle) const {
+  using Edge = std::pair<int, int>;
+  const auto edgeOf = [](const MeshTriangle& triangle, int i) {
+    return Edge(triangle[i], triangle[nextCorner(i)]);
+  };
+  std::map<Edge, int> triangleAt;
   for (int t = firstTriangle; t < m_surface.getNumTriangles(); ++t) {
+    for (int i = 0; i < 3; ++i) triangleAt.emplace(edgeOf(m_surface.getTriangles()[t], i), t);
+  }
+  std::vector<int> nearest(m_surface.getNumTriangles() - firstTriangle, -1), queue;
+  const auto reach = [&](const Edge& edge, int side) {  // from beyond it
+    const auto found = triangleAt.find({edge.second, edge.first});
+    if (found == triangleAt.end() || nearest[found->second - firstTriangle] >= 0) return;
+    nearest[found->second - firstTriangle] = side;
+    queue.push_back(found->second);
+  };
+  for (int side = 0; side < int(m_sides.size()); ++side) {
+    const auto [from, to] = m_sides[side].places;
+    reach({vertexMap[from], vertexMap[to]}, side);
+  }
+  for (std::size_t next = 0; next < queue.size(); ++next) {
+    const int t = queue[next];
+    for (int i = 0; i < 3; ++i)
+      reach(edgeOf(m_surface.getTriangles()[t], i), nearest[t - firstTriangle]);
+  }
+  return nearest;
+}
+
+int HolePictures::pictureOf(const MeshTriangle& triangle, const Side& nearest) const {
+  if (nearest.line < 0) return nearest.picture;
+  const Line& line = m_lines[nearest.line];
+  const auto at = [&](int i) { return m_surface.getVertices()[triangle[i]].asPoint(); };
+  const Vector way = at(0) - line.start + (at(1) - at(0) + (at(2) - at(0))) / 3;
+  return line.pictures[way * line.right > 0];
+}
+
+// Gives the vertex what it has in the picture. Only coordinates in pictures go on to change.
+void HolePictures::extend(int picture, int vertex) const {
+  constexpr int kMostSides = 128;
+  constexpr double kNearby = 1e-6;  // of the area
+  struct Source {
+    MeshTriangle corners;
+    double weight;
+    MeshCoordBase foot, nearest;
+  };
+  const std::vector<int>& sides = m_sidesOf[picture];
+  const Point place = m_surface.getVertices()[vertex].asPoint();
+  std::vector<Source> sources;
+  double sum = 0;
+  for (std::size_t i = 0; i < sides.size(); i += 1 + sides.size() / kMostSides) {
+    const MeshTriangle& corners = m_mesh.getTriangles()[m_sides[sides[i]].triangle];
+    const auto at = [&](int k) { return m_mesh.getVertices()[corners[k]].asPoint(); };
+    MeshCoordBase foot, nearest;
+    if (!foot.setFromPoint(at(0), at(1), at(2), place)) continue;
+    nearest.project(at(0), at(1), at(2), place);
+    const double area = cross(at(1) - at(0), at(2) - at(0)).length();
+    const double away2 = distance2(place, nearest.evaluate(at(0), at(1), at(2)));
+    sources.push_back({corners, area / (away2 + kNearby * area), foot, nearest});
+    sum += sources.back().weight;
+  }
+  if (sum == 0) return;
+  for (const MeshAttributes* channel : m_channels) {
+    float* const filled = m_surface.getAttributes(channel->getName())->asFloat();
+    const std::ptrdiff_t n = channel->getNumComponents();
+    for (int c = 0; c < n; ++c) {
+      double value = 0;
+      for (const auto& [corners, weight, foot, nearest] : sources) {
+        const double* const shares = (isPicture(*channel) ? foot : nearest).w;
+        for (int k = 0; k < 3; ++k)
+          value += weight * shares[k] * channel->asFloat()[n * corners[k] + c];
+      }
+      filled[n * vertex + c] = float(value / sum);
+    }
+  }
+}
+
+void HolePictures::fill(const Array<int>& vertexMap, int firstTriangle) {
+  if (m_sides.empty()) return;
+  const std::vector<int> nearest = findNearestSides(vertexMap, firstTriangle);
+  const int numVertices = m_surface.getNumVertices();
+  std::map<std::pair<int, int>, int> vertexIn;  // by the vertex and the picture
+  BitVector isTaken(numVertices);
+  for (const Side& side : m_sides) {
+    for (const int end : {0, 1}) {
+      const int vertex = vertexMap[side.places[end]];
+      if (vertex < 0) continue;
+      vertexIn.emplace(std::pair(vertex, side.picture), vertexMap[vertexAt(side, end)]);
+      isTaken.setBit(vertex);
+    }
+  }
+  Array<int> copied;
+  std::vector<std::pair<int, int>> added;  // with their pictures
+  for (int t = firstTriangle; t < m_surface.getNumTriangles(); ++t) {
+    if (nearest[t - firstTriangle] < 0) continue;
     MeshTriangle& corners = m_surface.getTriangles()[t];
-    const int number = holeOf[corners[0]];
-    if (number < 0) continue;
-    const Hole& hole = m_holes[number];
-    Place middle;
-    for (const int v : corners.vertices) middle += toPlace(m_surface.getUVs()[v]) / 3.;
-    // The hole lies to the right of its rim, so it lies to the left of the way straight on.
-    const int picture = areaOf(hole.ends[0][0], hole.ends[0][1], middle) * hole.areas[0] < 0;
+    const int picture = pictureOf(corners, m_sides[nearest[t - firstTriangle]]);
     for (int& v : corners.vertices) {
       const auto [found, isNew] = vertexIn.try_emplace({v, picture}, v);
       if (isNew) {
-        if (vertexIn.contains({v, 1 - picture})) {
+        if (isTaken.isBitSet(v)) {
           found->second = numVertices + copied.size();
           copied.append(v);
         }
-        const Place place = toPlace(m_surface.getUVs()[v]);
-        places.push_back({found->second, picture ? hole.bring(place, 0, 1) : place});
+        isTaken.setBit(v);
+        added.push_back({picture, found->second});
       }
       v = found->second;
     }
   }
   appendVertexCopies(m_surface, copied.size(), copied.data());
-  for (const auto& [vertex, place] : places) m_surface.getUVs()[vertex] = toUV(place);
-  for (const auto& [place, vertex] : m_rims) {
-    if (vertexMap[place] >= 0) m_surface.getUVs()[vertexMap[place]] = vertex.before;
-  }
+  for (const auto& [picture, vertex] : added) extend(picture, vertex);
 }
 
 }  // namespace krGeom

@@ -601,11 +601,11 @@ int meshHoleFill(CompactMesh& mesh, const MeshAdjTris& adjacency, const MeshAdjV
   if (findHoleCorners(surface.mesh, surface.neighbours, surface.boundaries, holes, joined) > 0)
     return fillJoined(mesh, joined, surface.boundaries, holes, quality, progress);
   HolePictures pictures(mesh, surface.mesh, surface.adjacency);
-  pictures.unfold(surface.boundaries, holes);
+  pictures.findRims(surface.boundaries, holes);
   const int numFilled = fillLoops(surface.mesh, surface.adjacency, surface.neighbours,
                                   surface.boundaries, holes, quality, progress, movement);
   if (numFilled == 0) return 0;
-  pictures.fold(movement.vertexMap, movement.oldTriangles.size());
+  pictures.fill(movement.vertexMap, movement.oldTriangles.size());
   for (int t = 0; t < movement.oldTriangles.size(); ++t) {
     for (int i = 0; i < 3; ++i) {
       const int corner = mesh.getTriangles()[movement.oldTriangles[t]][i];

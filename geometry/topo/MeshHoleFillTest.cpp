@@ -3,6 +3,7 @@
 #include <cmath>
 #include <numeric>
 #include <random>
+#include <set>
 
 #include "geometry/mesh/TestMeshes.h"
 #include "geometry/mesh/connectivity/MeshAdjacency.h"
@@ -457,7 +458,8 @@ TEST_F(MeshHoleFillTest, DropsDoubleVerticesThatHangOnOneFace) {
   EXPECT_EQ(m_mesh.getNumVertices(), n);
 }
 
-// A sheet with one picture left of x = 6 and another one right of it, turned or mirrored.
+// A sheet with one picture left of x = 6 and another one right of it, turned or mirrored. Its STs
+// are twice as large.
 TEST_F(MeshHoleFillTest, PicturesGoOnThroughAHoleOnTheirSeam) {
   for (const HoleQuality quality : {kTriangulated, kRefined}) {
     const auto pictureAt = [&](float x, float y, bool isRight) {
@@ -467,9 +469,11 @@ TEST_F(MeshHoleFillTest, PicturesGoOnThroughAHoleOnTheirSeam) {
     m_mesh = test::makeSheet(13);
     const int n = m_mesh.getNumVertices();
     changePicture(6);
+    m_mesh.allocSTArray();
     for (int v = 0; v < 2 * n; ++v) {
       const MeshVertex p = m_mesh.getVertices()[v];
-      m_mesh.getUVs()[v] = pictureAt(p.x, p.y, v >= n);
+      const MeshUV uv = m_mesh.getUVs()[v] = pictureAt(p.x, p.y, v >= n);
+      m_mesh.getSTs()[v] = {2 * uv.u, 2 * uv.v};
     }
     deleteTriangles(
         [](const krLinear::Vector& at) { return std::hypot(at.x - 6.4, at.y - 6) < 3; });
@@ -488,10 +492,36 @@ TEST_F(MeshHoleFillTest, PicturesGoOnThroughAHoleOnTheirSeam) {
         const MeshUV uv = m_mesh.getUVs()[v], expected = pictureAt(p.x, p.y, isRight);
         EXPECT_NEAR(uv.u, expected.u, 1e-4);
         EXPECT_NEAR(uv.v, expected.v, 1e-4);
+        EXPECT_NEAR(m_mesh.getSTs()[v].u, 2 * expected.u, 2e-4);
+        EXPECT_NEAR(m_mesh.getSTs()[v].v, 2 * expected.v, 2e-4);
       }
     }
     EXPECT_GT(numRight, 5);
     EXPECT_LT(numRight, m_mesh.getNumTriangles() - numTriangles - 5);
+  }
+}
+
+TEST_F(MeshHoleFillTest, EachOfSeveralPicturesGoesOnOnItsSide) {
+  const auto partOf = [](int t) { return t / 2 % 12 < 6 ? 0 : t / 24 < 6 ? 1 : 2; };
+  for (const HoleQuality quality : {kTriangulated, kRefined}) {
+    m_mesh = test::makeSeams(test::makeSheet(13), partOf);
+    deleteTriangles([](const krLinear::Vector& at) { return std::hypot(at.x - 6, at.y - 6) < 3; });
+    const int numTriangles = m_mesh.getNumTriangles();
+    computeSurface();
+    ASSERT_EQ(m_boundaries.size(), 2);
+    EXPECT_EQ(fill(quality, {m_boundaries.getLength(0) < m_boundaries.getLength(1) ? 0 : 1}), 1);
+    std::set<int> parts;
+    for (int t = numTriangles; t < m_mesh.getNumTriangles(); ++t) {
+      const MeshTriangle& corners = m_mesh.getTriangles()[t];
+      const int part = int(std::lround(m_mesh.getUVs()[corners[0]].u));
+      parts.insert(part);
+      for (const int v : corners.vertices) {
+        EXPECT_NEAR(m_mesh.getUVs()[v].u, part, 1e-4);
+        EXPECT_NEAR(m_mesh.getSTs()[v].u, part, 1e-4);
+        EXPECT_NEAR(m_mesh.getColours()[v].r, part, 1e-4);
+      }
+    }
+    EXPECT_EQ(parts.size(), 3);
   }
 }
 

@@ -12,8 +12,9 @@ namespace krGeom {
 // Adds placed meshes to another one and joins vertices that differ by the tolerance or less in each
 // coordinate, those of the other mesh among themselves too. A joined vertex has the place and the
 // channels of the first. Vertices of one mesh that differ in a channel, as on the seams of a
-// picture, come to one place and stay several. Everything given must stay until `merge` has run,
-// once.
+// picture, come to one place and stay several. The faces of a solid, one mesh each, would lose
+// their sharp edges and pictures: join these by meshConcatenate() and meshCompact(). Everything
+// given must stay until `merge` has run, once.
 class MeshMerge {
  public:
   MeshMerge(CompactMesh& destination, const kr::list<MeshPlacement>& sources, float tolerance)

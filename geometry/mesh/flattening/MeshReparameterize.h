@@ -35,6 +35,9 @@ class reparameterizeMesh {
   // False, and nothing changed, when it was cancelled or cannot be done, as with several pieces,
   // even if these touch at corners.
   //
+  // A dome is refused after meshCompact, which leaves triangles without an area at its top. Take
+  // these away by meshRemoveDuplicateTris between the two.
+  //
   // A folded carton is to be unrolled before its vertices are merged or its panels get their own:
   // then nothing tells any more which ones hang together, and the picture may be wrong.
   //

@@ -137,7 +137,7 @@ class Union {
   void findBacks();
   void findLines();
   void findGroups();
-  std::vector<bool> findTouching() const;
+  std::vector<bool> findTouching();
   bool isShallow(const std::array<int, 2>& triangles) const;
   bool leaveThinBodies();
   bool leaveCrowdedSheets();
@@ -172,6 +172,7 @@ class Union {
   std::vector<int> m_cellOf;          // before each part
   std::vector<bool> m_isKept;
   bool m_leavesTouching = true, m_hasLeftLines = false;
+  bool m_leavesGaps = true, m_hasLeftGaps = false;
   bool m_isSound = true;
 };
 
@@ -240,7 +241,7 @@ void Union::findLines() {
     if (!m_stays[m_pieces.pieceOf(t)] && !m_isBack[t]) isWanted.setBit(t);
   }
   m_lines.emplace(m_pieces.surface(), m_pieces.places(), isWanted);
-  m_hasLeftLines = false;
+  m_hasLeftLines = m_hasLeftGaps = false;
   if (m_leavesTouching) {
     const std::vector<bool> isTouching = findTouching();
     m_hasLeftLines = std::ranges::count(isTouching, true) > 0;
@@ -261,10 +262,10 @@ void Union::findLines() {
 //
 // Where a gap runs out, its sides grow through each other, however wide that is. They face each
 // other, and have a corner in common, at which such lines end. A gap may end so in several places,
-// and if it were cut off in one of them alone, it would count as solid: so what comes near doesn't
-// matter there, and winding numbers tell later whether a line was missed. Sides that lie flush on
-// each other from a corner on have no gap: they go.
-std::vector<bool> Union::findTouching() const {
+// and if it were cut off in one of them alone, it would count as solid: so here only what meets a
+// line counts. A hole between such sides may meet none; winding numbers tell that later. Sides that
+// lie flush on each other from a corner on have no gap: they go.
+std::vector<bool> Union::findTouching() {
   const std::vector<CrossingLines::Line>& lines = m_lines->lines();
   std::vector<Stretch> stretches;
   for (const auto& [triangles, points] : lines)
@@ -288,7 +289,8 @@ std::vector<bool> Union::findTouching() const {
   for (const StretchLoop& loop : loops) {
     const bool mayTouch =
         std::ranges::all_of(loop.stretches, [&](int i) { return isShallow(lines[i].triangles); });
-    isGapEnd.push_back(mayTouch && std::ranges::any_of(loop.stretches, endsAtCorner) &&
+    isGapEnd.push_back(m_leavesGaps && mayTouch &&
+                       std::ranges::any_of(loop.stretches, endsAtCorner) &&
                        std::ranges::any_of(loop.stretches, isBetweenFacing));
     isCut.push_back(!isGapEnd.back() && !(mayTouch && loop.isNarrow));
     krLinear::Range3d& box = boxes.emplace_back(stretches[loop.stretches[0]].places[0]);
@@ -297,10 +299,25 @@ std::vector<bool> Union::findTouching() const {
     box = grown(box, lengths::kThinRest * stretches[loop.stretches[0]].reach);
   }
   if (std::ranges::count(isCut, false) == 0) return isTouching;
+  m_hasLeftGaps = std::ranges::count(isGapEnd, true) > 0;
 
+  const auto boxOf = [&](int i) {
+    krLinear::Range3d box(stretches[i].places[0]);
+    box.include(stretches[i].places[1]);
+    return grown(box, lengths::kThinRest * stretches[i].reach);
+  };
+  const auto areBeside = [&](int i, int k) {
+    return std::ranges::any_of(loops[i].stretches, [&](int a) {
+      const krLinear::Range3d box = boxOf(a);
+      return box.intersects(boxes[k]) && std::ranges::any_of(loops[k].stretches, [&](int b) {
+               return box.intersects(boxOf(b));
+             });
+    });
+  };
   JoinedSets near;  // loops
   forEachTouchingPair(boxes, [&](int i, int k) {
-    if (!isGapEnd[i] && !isGapEnd[k] && !(isCut[i] && isCut[k])) near.join(i, k);
+    if (isCut[i] && isCut[k]) return;
+    if ((!isGapEnd[i] && !isGapEnd[k]) || areBeside(i, k)) near.join(i, k);
   });
   std::vector<bool> isNearCut(loops.size());
   for (int i = 0; i < int(loops.size()); ++i)
@@ -480,7 +497,8 @@ bool Union::findCells(int first, BodyCells& cells, std::vector<int>& cluster) {
   return isGood;
 }
 
-// The surface of all that is solid. False if a winding number tells that a cell lies elsewhere.
+// The surface of all that is solid. False if a cell lies elsewhere, as its winding numbers tell:
+// they are asked only where the sides of gaps were left in each other.
 bool Union::chooseIn(const std::vector<int>& cluster, BodyCells& cells) {
   const auto pieceOf = [this](int part) { return m_pieces.pieceOf(m_parts[part].triangle); };
   const Point origin = placeOf(m_parts[cluster[0]].corners[0]);
@@ -502,7 +520,7 @@ bool Union::chooseIn(const std::vector<int>& cluster, BodyCells& cells) {
   for (const auto& [body, relative] : cells.windingsOf(firstCell))
     windings.emplace_back(body, -relative);
   cells.placeFirst(windings);
-  if (m_hasLeftLines) {
+  if (m_hasLeftGaps) {
     for (const auto& [cell, part] : largest)
       if (part.first > 0 && windingsBefore(part.second) != cells.windingsOf(cell)) return false;
   }
@@ -572,12 +590,18 @@ bool Union::unite() {
     const int firstCorner = m_lines->numPoints();
     m_lines->findCorners();
     std::vector<int> failed = split();
-    if (!failed.empty() && numTries++ < kMostTries) {  // points have come to lie on each other
+    const bool isSplit = failed.empty();
+    if (isSplit) failed = choose();
+    if (!failed.empty() && m_hasLeftGaps) {
+      m_leavesGaps = false;  // all goes on as if there were none
+      findLines();
+      continue;
+    }
+    if (!isSplit && numTries++ < kMostTries) {  // points have come to lie on each other
       m_pieces.grow(chooseShares(), std::pow(10, numTries));
       findLines();
       continue;
     }
-    if (failed.empty()) failed = choose();
     if (!failed.empty() && m_hasLeftLines) {
       m_leavesTouching = false;  // a ring may touch itself on one side and cross on the other
       findLines();

@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <map>
+#include <set>
 #include <utility>
 
 #include "geometry/mesh/elements/MeshChannels.h"
@@ -23,6 +24,12 @@ bool isPicture(const MeshAttributes& channel) {
   return channel.getName() == CompactMesh::UVsName || channel.getName() == CompactMesh::STsName;
 }
 
+bool agree(const MeshAttributes& channel, int a, int b) {
+  const std::ptrdiff_t n = channel.getNumComponents();
+  const float* const values = channel.asFloat();
+  return std::equal(values + n * a, values + n * (a + 1), values + n * b);
+}
+
 }  // namespace
 
 HolePictures::HolePictures(const CompactMesh& mesh, CompactMesh& surface,
@@ -31,14 +38,6 @@ HolePictures::HolePictures(const CompactMesh& mesh, CompactMesh& surface,
   for (int i = 1; const MeshAttributes* channel = mesh.getAttributes(i); ++i) {
     if (channel->getName() != CompactMesh::NormalsName) m_channels.push_back(channel);
   }
-}
-
-bool HolePictures::agree(int a, int b) const {
-  return std::ranges::all_of(m_channels, [&](const MeshAttributes* channel) {
-    const std::ptrdiff_t n = channel->getNumComponents();
-    const float* const values = channel->asFloat();
-    return std::equal(values + n * a, values + n * (a + 1), values + n * b);
-  });
 }
 
 int HolePictures::vertexAt(const Side& side, int end) const {
@@ -64,13 +63,21 @@ void HolePictures::findRim(const int* rim, int length) {
     if (int(sides.size()) <= i) return;
   }
 
-  std::vector<int> seams;  // the sides at which another picture begins
-  for (int i = 0; i < length; ++i) {
-    if (!agree(vertexAt(sides[(i + length - 1) % length], 1), vertexAt(sides[i], 0)))
-      seams.push_back(i);
+  std::vector<const MeshAttributes*> channels;
+  std::set<int> starts;  // the sides at which another picture begins
+  for (const MeshAttributes* channel : m_channels) {
+    bool differs = false;  // also from what the surface has at the rim, which fills the hole
+    for (int i = 0; i < length; ++i) {
+      const int before = vertexAt(sides[(i + length - 1) % length], 1);
+      const int behind = vertexAt(sides[i], 0);
+      if (!agree(*channel, before, behind)) starts.insert(i);
+      differs |= !agree(*channel, rim[i], before) || !agree(*channel, rim[i], behind);
+    }
+    if (differs) channels.push_back(channel);
   }
-  if (seams.size() == 1) return;
-  const int first = int(m_sidesOf.size()), numPictures = std::max(1, int(seams.size()));
+  if (starts.size() == 1) return;
+  const std::vector<int> seams(starts.begin(), starts.end());
+  const int first = int(m_pictures.size()), numPictures = std::max(1, int(seams.size()));
   if (seams.size() == 2) {
     const auto at = [&](int i) { return m_surface.getVertices()[rim[i]].asPoint(); };
     Vector normal;
@@ -78,12 +85,12 @@ void HolePictures::findRim(const int* rim, int length) {
     const Point start = at(seams[0]);
     m_lines.push_back({start, cross(at(seams[1]) - start, normal), {first, first + 1}});
   }
-  m_sidesOf.resize(first + numPictures);
+  m_pictures.resize(first + numPictures, {{}, channels});
   for (int i = 0, numSeams = 0; i < length; ++i) {
     if (numSeams < int(seams.size()) && seams[numSeams] == i) ++numSeams;
     sides[i].picture = first + numSeams % numPictures;
     if (seams.size() == 2) sides[i].line = int(m_lines.size()) - 1;
-    m_sidesOf[sides[i].picture].push_back(int(m_sides.size()));
+    m_pictures[sides[i].picture].sides.push_back(int(m_sides.size()));
     m_sides.push_back(sides[i]);
   }
 }
@@ -135,7 +142,8 @@ void HolePictures::extend(int picture, int vertex) const {
     double weight;
     MeshCoordBase foot, nearest;
   };
-  const std::vector<int>& sides = m_sidesOf[picture];
+  const auto& [sides, channels] = m_pictures[picture];
+  if (channels.empty()) return;
   const Point place = m_surface.getVertices()[vertex].asPoint();
   std::vector<Source> sources;
   double sum = 0;
@@ -151,7 +159,7 @@ void HolePictures::extend(int picture, int vertex) const {
     sum += sources.back().weight;
   }
   if (sum == 0) return;
-  for (const MeshAttributes* channel : m_channels) {
+  for (const MeshAttributes* channel : channels) {
     float* const filled = m_surface.getAttributes(channel->getName())->asFloat();
     const std::ptrdiff_t n = channel->getNumComponents();
     for (int c = 0; c < n; ++c) {

@@ -9,7 +9,8 @@
 namespace krGeom {
 
 // Goes on with the pictures and colours around holes in what fills them. Where several meet at the
-// rim, each goes on into the hole on its side. Where a seam ends in the hole, nothing is changed.
+// rim, each goes on into the hole on its side. What is the same on both sides of all seams there,
+// as colours mostly are, stays as it was filled; so does all where a seam ends in the hole.
 class HolePictures {
  public:
   // The surface is the mesh without its seams, with the same triangles and vertices.
@@ -26,13 +27,16 @@ class HolePictures {
     int corners[2];
     int picture = 0, line = -1;
   };
+  struct Picture {
+    std::vector<int> sides;
+    std::vector<const MeshAttributes*> channels;  // that differ at seams of the rim
+  };
   struct Line {  // between the ends of a seam that leads through a hole
     krLinear::Point start;
     krLinear::Vector right;
     int pictures[2];  // to its left and to its right
   };
 
-  bool agree(int a, int b) const;
   int vertexAt(const Side& side, int end) const;  // of the mesh
   void findRim(const int* rim, int length);
   std::vector<int> findNearestSides(const Array<int>& vertexMap, int firstTriangle) const;
@@ -44,7 +48,7 @@ class HolePictures {
   const MeshAdjTris& m_trianglesAt;
   std::vector<const MeshAttributes*> m_channels;  // of the mesh, without places and normals
   std::vector<Side> m_sides;
-  std::vector<std::vector<int>> m_sidesOf;  // each picture
+  std::vector<Picture> m_pictures;
   std::vector<Line> m_lines;
 };
 

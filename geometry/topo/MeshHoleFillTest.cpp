@@ -459,7 +459,7 @@ TEST_F(MeshHoleFillTest, DropsDoubleVerticesThatHangOnOneFace) {
 }
 
 // A sheet with one picture left of x = 6 and another one right of it, turned or mirrored. Its STs
-// are twice as large.
+// are twice as large, and its colours know no seam.
 TEST_F(MeshHoleFillTest, PicturesGoOnThroughAHoleOnTheirSeam) {
   for (const HoleQuality quality : {kTriangulated, kRefined}) {
     const auto pictureAt = [&](float x, float y, bool isRight) {
@@ -469,9 +469,10 @@ TEST_F(MeshHoleFillTest, PicturesGoOnThroughAHoleOnTheirSeam) {
     m_mesh = test::makeSheet(13);
     const int n = m_mesh.getNumVertices();
     changePicture(6);
-    m_mesh.allocSTArray();
+    m_mesh.allocSTArray(), m_mesh.allocColourArray();
     for (int v = 0; v < 2 * n; ++v) {
       const MeshVertex p = m_mesh.getVertices()[v];
+      m_mesh.getColours()[v].r = p.x, m_mesh.getColours()[v].g = p.y;
       const MeshUV uv = m_mesh.getUVs()[v] = pictureAt(p.x, p.y, v >= n);
       m_mesh.getSTs()[v] = {2 * uv.u, 2 * uv.v};
     }
@@ -494,6 +495,8 @@ TEST_F(MeshHoleFillTest, PicturesGoOnThroughAHoleOnTheirSeam) {
         EXPECT_NEAR(uv.v, expected.v, 1e-4);
         EXPECT_NEAR(m_mesh.getSTs()[v].u, 2 * expected.u, 2e-4);
         EXPECT_NEAR(m_mesh.getSTs()[v].v, 2 * expected.v, 2e-4);
+        EXPECT_NEAR(m_mesh.getColours()[v].r, p.x, 1e-4);
+        EXPECT_NEAR(m_mesh.getColours()[v].g, p.y, 1e-4);
       }
     }
     EXPECT_GT(numRight, 5);

@@ -57,7 +57,7 @@ void separateCorners(CompactMesh& mesh) {
 // Which pieces are cavities that are solid all the same, as they lie in another body that theirs
 // doesn't touch.
 std::vector<bool> findHidden(const CompactMesh& mesh, const MeshPieces& pieces) {
-  GrownPieces all(mesh, pieces);
+  GrownPieces all(mesh, pieces, true);
   std::vector<double> shares;  // else lines would pass through edges
   for (int i = 0; i < all.size(); ++i) shares.push_back(all[i].isTool() ? -0.5 : 0.5);
   all.grow(shares);

@@ -727,6 +727,17 @@ TEST(MeshUnite, CavitiesWithASlitStayAfterTheirWalls) {
   }
 }
 
+// The file lists the cavity of a hollow body first, and a solid one around both last.
+TEST(MeshUnite, CavitiesWithASlitTakeNothingFromSolidBodiesAroundTheirs) {
+  CompactMesh mesh = makeBoxWithSlit(0, 0);
+  meshReverseWinding(mesh, true);
+  addBodies(mesh, makeBoxes({{{6, 6, 6}, {-1, -1, -1}}, {{10, 10, 10}, {-3, -3, -3}}}));
+  EXPECT_TRUE(repairAll(mesh));
+  addBodies(mesh, makeBoxes({{{1, 1, 12}, {-2.5, 5, -4}, 0, true}}));
+  EXPECT_TRUE(meshUniteBodies(mesh));
+  EXPECT_NEAR(volumeOf(mesh), 1000 - 10, 1e-3);
+}
+
 // Floats tell little there, so the lines of such holes are as narrow as where bodies only touch,
 // and the needles around them cross each other nowhere deeply.
 TEST(MeshUnite, SmallHolesFarFromTheOriginAreDrilled) {

@@ -640,31 +640,21 @@ class TraversalStateList {
     AutoPtr<IRenderItem> item;
     AutoPtr<SharedMatrix> matrix;
     AutoPtr<GraphicScheme> scheme;
-    SBox3 box;  // in the world
-    // SortByDepth notes what lies in this one: the first entries behind its two sides, between them
-    // and before them. Each tells the next one at its place.
-    struct Nesting {
-      int within[3] = {-1, -1, -1};
-      int next = -1;
-      bool isWithin = false;
-    } nesting = {};
+    SBox3 box;     // in the world
+    int rank = 0;  // by size, from 1 on; SortByDepth gives it
   };
   void Clear() { mEntries.clear(); }
-  void Add(Entry entry) { mEntries.push_back(std::move(entry)); }
+  void Add(Entry entry) { mEntries.push_back(std::move(entry)), mIsSorted = false; }
   int Count() const { return int(mEntries.size()); }
-  // The farthest first, equal ones as they came. What lies in another, as a drink in its glass, is
-  // drawn between the far side of that one and the near one.
+  // The farthest first, equal ones as they came. They are then drawn in the order that is right at
+  // each pixel, also where they lie in each other or cross.
   void SortByDepth(const IRenderCamera& camera);
   void Draw(ADrawContext& context);
 
  private:
-  void FindWithin(const IRenderCamera& camera);
-  void Draw(ADrawContext& context, const Entry& entry);
-  void DrawList(ADrawContext& context, int first);
-
-  std::vector<Entry> mEntries;
-  std::vector<std::pair<float, int>> mOrder, mLargest;
-  std::vector<Entry> mSorted;
+  std::vector<Entry> mEntries, mSorted;
+  std::vector<std::pair<float, int>> mOrder;
+  bool mIsSorted = false;
 };
 
 class ScriptPipeRenderer : public ARenderer {

@@ -32,6 +32,12 @@ bool changes(std::optional<Value>& known, const Value& value) {
 
 }  // namespace
 
+PixelArea PixelArea::operator&(const PixelArea& other) const {
+  const int x = std::max(left, other.left), y = std::max(top, other.top);
+  return {x, y, std::max(std::min(left + width, other.left + other.width) - x, 0),
+          std::max(std::min(top + height, other.top + other.height) - y, 0)};
+}
+
 void AppliedStates::Apply(const RasterizerValues& values) {
   if (!changes(mRasterizer, values)) return;
   enable(GL_CULL_FACE, values.cullMode != kCullNone);

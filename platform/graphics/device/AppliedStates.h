@@ -8,6 +8,7 @@ namespace QVR::Devices {
 
 struct PixelArea {
   int left, top, width, height;
+  PixelArea operator&(const PixelArea& other) const;  // what both have in common
   bool operator==(const PixelArea&) const = default;
 };
 

@@ -103,9 +103,13 @@ void DeviceData::ApplyStates() {
   const bool isStroke = mActiveProgram && !mActiveProgram->program.geometry.empty();
   RasterizerValues rasterizer = mState.rasterizer->Values();
   if (isStroke) rasterizer.cullMode = kCullNone, rasterizer.fillMode = kFillSolid;
+  DepthStencilValues depth = mState.depthStencil->Values();
+  BlendValues blend = mState.blend->Values();
+  PixelArea scissor = ToPixels(mState.scissor);
+  mClearSurfaces.Adapt(rasterizer, depth, blend, scissor);
   mAppliedStates.Apply(rasterizer);
-  mAppliedStates.Apply(mState.depthStencil->Values());
-  mAppliedStates.Apply(mState.blend->Values());
+  mAppliedStates.Apply(depth);
+  mAppliedStates.Apply(blend);
   PixelArea viewport = ToPixels(mState.viewport);
   if (mPixelViewport) {
     viewport.left = int(mPixelViewport->x);
@@ -117,7 +121,7 @@ void DeviceData::ApplyStates() {
   if (isStroke)
     glProgramUniform3f(mActiveProgram->id, Program::kStrokeLocation, viewport.width / 2.0f,
                        viewport.height / 2.0f, mStrokeWidth / 2);
-  mAppliedStates.ApplyScissor(ToPixels(mState.scissor));
+  mAppliedStates.ApplyScissor(scissor);
 }
 
 GLuint DeviceData::Compile(GLenum stage, const std::string& text) {
@@ -138,19 +142,19 @@ GLuint DeviceData::Compile(GLenum stage, const std::string& text) {
 }
 
 GlProgram* DeviceData::Link(Program program) {
-  std::string key = program.vertex + program.geometry + program.fragment;
+  std::string key = program.vertex + program.geometry + program.fragment + program.compute;
   if (const auto known = mPrograms.find(key); known != mPrograms.end())
     return known->second->id ? known->second.get() : nullptr;
   auto made = std::make_unique<GlProgram>();
-  const GLuint vertex = Compile(GL_VERTEX_SHADER, program.vertex);
-  const GLuint fragment = vertex ? Compile(GL_FRAGMENT_SHADER, program.fragment) : 0;
-  const GLuint geometry =
-      program.geometry.empty() ? 0 : Compile(GL_GEOMETRY_SHADER, program.geometry);
-  if (fragment) {
+  std::vector<GLuint> shaders;
+  for (const auto& [stage, text] : {std::pair(GL_VERTEX_SHADER, &program.vertex),
+                                    {GL_GEOMETRY_SHADER, &program.geometry},
+                                    {GL_FRAGMENT_SHADER, &program.fragment},
+                                    {GL_COMPUTE_SHADER, &program.compute}})
+    if (!text->empty()) shaders.push_back(Compile(stage, *text));
+  if (std::ranges::count(shaders, 0u) == 0) {
     made->id = glCreateProgram();
-    glAttachShader(made->id, vertex);
-    if (geometry) glAttachShader(made->id, geometry);
-    glAttachShader(made->id, fragment);
+    for (const GLuint shader : shaders) glAttachShader(made->id, shader);
     glLinkProgram(made->id);
     GLint good = 0;
     glGetProgramiv(made->id, GL_LINK_STATUS, &good);
@@ -162,7 +166,7 @@ GlProgram* DeviceData::Link(Program program) {
       made->id = 0;
     }
   }
-  for (const GLuint shader : {vertex, geometry, fragment}) glDeleteShader(shader);
+  for (const GLuint shader : shaders) glDeleteShader(shader);
   if (made->id) {
     made->usesInverse = glGetUniformLocation(made->id, "uWorldInverse") >= 0;
     made->usesObjectID = glGetUniformLocation(made->id, "uObjectID") >= 0;
@@ -173,7 +177,7 @@ GlProgram* DeviceData::Link(Program program) {
   return result;
 }
 
-void DeviceData::UseProgram(GlProgram& program) {
+void DeviceData::UseProgram(const GlProgram& program) {
   if (mProgram == program.id) return;
   mProgram = program.id;
   glUseProgram(program.id);
@@ -267,6 +271,24 @@ void DeviceData::BindGeometry(const AVertexFormat& format, GLuint vertices, std:
   if (mVertexArray != array) glBindVertexArray(mVertexArray = array);
   glBindVertexBuffer(0, vertices, GLintptr(offset), format.Stride());
   glBindBuffer(GL_ELEMENT_ARRAY_BUFFER, indices);
+}
+
+void DeviceData::DrawSquares(const GlProgram& program, const GlBuffer& numbers, std::size_t offset,
+                             int count, const PixelArea& area) {
+  if (!mNumberArray) {
+    glCreateVertexArrays(1, &mNumberArray);
+    glEnableVertexArrayAttrib(mNumberArray, 0);
+    glVertexArrayAttribIFormat(mNumberArray, 0, 1, GL_INT, 0);
+    glVertexArrayBindingDivisor(mNumberArray, 0, 1);
+  }
+  glVertexArrayVertexBuffer(mNumberArray, 0, numbers.Id(), GLintptr(offset), 4);
+  glBindVertexArray(mVertexArray = mNumberArray);
+  UseProgram(program);
+  mAppliedStates.Apply(RasterizerValues{});
+  mAppliedStates.Apply(DepthStencilValues{false, false, kAlways});
+  mAppliedStates.Apply(BlendValues{});
+  mAppliedStates.ApplyViewport(area);
+  glDrawArraysInstanced(GL_TRIANGLE_STRIP, 0, 4, count);
 }
 
 void DeviceData::UpdatePass(const ADrawContext& context) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "platform/graphics/device/BoundTargets.h"
+#include "platform/graphics/device/ClearSurfaces.h"
 #include "platform/graphics/device/GlContext.h"
 #include "platform/graphics/device/StreamRing.h"
 #include "platform/graphics/fragments/Program.h"
@@ -60,11 +61,12 @@ class DeviceData {
   void BindTargets();
   void ApplyStates();  // to the targets that are bound
   void ForgetStates() { mAppliedStates.Forget(); }
+  PixelArea ToPixels(const vec4<float>& area) const;
 
   GlProgram* Link(Program program);  // one for equal texts; null when it doesn't compile
   int ProgramCount() const { return int(mPrograms.size()); }
   GLuint Compile(GLenum stage, const std::string& text);  // 0 and a report when it is wrong
-  void UseProgram(GlProgram& program);
+  void UseProgram(const GlProgram& program);
   void BindTexture(int unit, GlTexture* texture, GLuint sampler);
   GLuint Sampler(const ASamplerState::Settings& settings, bool linearize);
   GlTexture& BlackTexture(GLenum target);
@@ -73,6 +75,10 @@ class DeviceData {
   // What is drawn next: vertices of the format, from the offset on, and the indices' buffer or 0.
   void BindGeometry(const AVertexFormat& format, GLuint vertices, std::size_t offset,
                     GLuint indices);
+  // Draws squares over the area, whatever the states are. The program makes each of four vertices
+  // and one number, which stand in the buffer from the offset on.
+  void DrawSquares(const GlProgram& program, const GlBuffer& numbers, std::size_t offset, int count,
+                   const PixelArea& area);
 
   // The camera's values, written when the view changed.
   void UpdatePass(const ADrawContext& context);
@@ -86,6 +92,7 @@ class DeviceData {
 
   BoundTargets mTargets;
   StreamRing mStream;
+  ClearSurfaces mClearSurfaces{*this};
   DrawState mState;
   StateStack<ARasterizerState> mRasterizerStates;
   StateStack<ADepthStencilState> mDepthStencilStates;
@@ -105,7 +112,6 @@ class DeviceData {
     GLuint id;
   };
   GLuint FindVertexArray(const AVertexFormat& format);
-  PixelArea ToPixels(const vec4<float>& area) const;
 
   GlContext mContext;
   std::shared_ptr<GlTrash> mTrash = std::make_shared<GlTrash>();
@@ -113,7 +119,7 @@ class DeviceData {
 
   std::unordered_map<std::string, std::unique_ptr<GlProgram>> mPrograms;
   std::vector<VertexArray> mVertexArrays;
-  GLuint mProgram = 0, mVertexArray = 0;
+  GLuint mProgram = 0, mVertexArray = 0, mNumberArray = 0;
   GLuint mTextures[kUnits] = {}, mSamplers[kUnits] = {};
   GLuint mBlocks[3] = {};
   std::vector<float> mEffectValues;  // in block 2

@@ -32,12 +32,13 @@ EffectInstance* ARenderEffect::NewInstance() {
   return new EffectInstance(this, NextInstanceNumber());
 }
 
-// The programs of an effect, one for each kind of scheme.
+// The programs of an effect, one for each kind of scheme, and others for clear things.
 class FragmentEffectData {
  public:
   EffectShape shape;
   struct Variant {
     std::uint64_t scheme;
+    bool isCollecting;
     GlProgram* program;
   };
   std::vector<Variant> variants;
@@ -216,10 +217,16 @@ void AFragmentEffect::ActivatePass(ADrawContext& context, unsigned) {
   const SchemeShape& shape = lights ? lights->Shape() : noScheme;
   if (mData->generation != mDevice->StateGeneration()) mData->variants.clear();
   mData->generation = mDevice->StateGeneration();
-  auto variant = std::find_if(mData->variants.begin(), mData->variants.end(),
-                              [&](const auto& known) { return known.scheme == shape.key; });
-  if (variant == mData->variants.end())
-    variant = mData->variants.insert(variant, {shape.key, data.Link(compile(mData->shape, shape))});
+  const bool isCollecting = data.mClearSurfaces.IsCollecting();
+  auto variant = std::ranges::find_if(mData->variants, [&](const auto& known) {
+    return known.scheme == shape.key && known.isCollecting == isCollecting;
+  });
+  if (variant == mData->variants.end()) {
+    Program program = compile(mData->shape, shape);
+    if (isCollecting) program = ClearSurfaces::Collecting(std::move(program));
+    variant =
+        mData->variants.insert(variant, {shape.key, isCollecting, data.Link(std::move(program))});
+  }
   data.mActiveProgram = variant->program;
   if (!variant->program) return;  // reported when it was linked
   GlProgram& program = *variant->program;

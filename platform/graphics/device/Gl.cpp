@@ -73,6 +73,13 @@ GlBuffer::~GlBuffer() {
   AMemoryMonitor::CountDeviceMemory(-std::int64_t(mSize));
 }
 
+bool GlBuffer::IsMade() const {
+  GLint64 size = 0;
+  glGetNamedBufferParameteri64v(mId, GL_BUFFER_SIZE, &size);
+  if (size == 0) glGetError();  // told by the answer
+  return size > 0;
+}
+
 void GlBuffer::Write(const void* data, std::size_t size) {
   glNamedBufferSubData(mId, 0, GLsizeiptr(std::min(size, mSize)), data);
 }

@@ -75,6 +75,7 @@ class GlBuffer {
   void Write(const void* data, std::size_t size);
   GLuint Id() const { return mId; }
   std::size_t Size() const { return mSize; }
+  bool IsMade() const;  // false when there was no memory for it
   bool BelongsTo(AVirtualDevice& device) const;
 
  private:

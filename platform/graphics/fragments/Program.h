@@ -81,6 +81,7 @@ struct SchemeShape {
 // The shader texts and what to feed them with.
 struct Program {
   std::string vertex, geometry, fragment;  // most have no geometry shader
+  std::string compute;                     // stands alone
 
   enum Origin { kOfEffect, kOfScheme, kOfSystem };
   struct Texture {  // uniform t<i>, texture unit i
@@ -93,8 +94,8 @@ struct Program {
   std::vector<Texture> textures;
 
   static constexpr int kWorldLocation = 0, kWorldInverseLocation = 4, kObjectIDLocation = 5,
-                       kStrokeLocation = 6;
-  static constexpr int kFirstSystemLocation = 8;
+                       kStrokeLocation = 6, kPartLocation = 7, kSurfaceLocation = 8;
+  static constexpr int kFirstSystemLocation = 9;
   // Asked from the functions of system shader parameters: uniform y<i>, and textures.
   std::vector<AutoPtr<AParameter>> systemValues, systemTextures;
   bool usesScheme = false;

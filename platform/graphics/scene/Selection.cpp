@@ -29,11 +29,6 @@ bool ViewPlanes::Meets(const SBox3& box) const {
   return true;
 }
 
-vec4<double> eyeOf(const IRenderCamera& camera) {
-  return vec4<double>{0, 0, -1, 0} * inverse(widen(camera.ProjMatrix()->mMatrix.mMatrix)) *
-         inverse(widen(camera.ViewMatrix()->mMatrix.mMatrix));
-}
-
 namespace {
 
 using Point3 = vec3<double>;
@@ -47,7 +42,7 @@ struct Pick {
   bool isPoint = false;
   bool oneForEachNode = false;
   ViewPlanes planes;      // of the region, widened by a point's tolerance
-  vec4<double> eye;       // eyeOf the camera
+  vec4<double> eye;       // where one looks from, or for w = 0 the direction toward it
   Point3 near, far;       // a point's ray through the view volume
   mat4<double> toPixels;  // from the world, before the division
   vec2<float> pixel;
@@ -111,7 +106,7 @@ std::optional<Pick> makePick(const IRenderCamera& camera, const SelectionContext
   Pick pick;
   pick.oneForEachNode = context.Level() < 2;
   pick.found = &found;
-  pick.eye = eyeOf(camera);
+  pick.eye = vec4<double>{0, 0, -1, 0} * inverse(projection) * inverse(view);
   const float near = context.NearClip(), far = context.FarClip();
   if (const auto* point = dynamic_cast<const PointRegion*>(&region)) {
     pick.isPoint = true;
@@ -175,19 +170,18 @@ std::optional<Hit> hitTriangle(const Point3& from, const Point3& ray, const Poin
 }
 
 // The slab test. `perRay` is 1 / ray for each axis, which a mesh's many boxes share.
-inline MetRange rangeIn(const SBox3& box, const Point3& from, const Point3& ray,
-                        const Point3& perRay) {
+bool rayMeets(const Point3& from, const Point3& ray, const Point3& perRay, const SBox3& box) {
   double first = 0, last = 1;
   for (int i = 0; i < 3 && first <= last; ++i) {
     if (ray[i] == 0) {
-      if (from[i] < box.mMin[i] || from[i] > box.mMax[i]) return {};
+      if (from[i] < box.mMin[i] || from[i] > box.mMax[i]) return false;
       continue;
     }
     const double a = (box.mMin[i] - from[i]) * perRay[i], b = (box.mMax[i] - from[i]) * perRay[i];
     first = std::max(first, std::min(a, b));
     last = std::min(last, std::max(a, b));
   }
-  return {first, last};
+  return first <= last;
 }
 
 Point3 position(const SimpleMesh& mesh, unsigned vertex) {
@@ -195,41 +189,27 @@ Point3 position(const SimpleMesh& mesh, unsigned vertex) {
   return {p[0], p[1], p[2]};
 }
 
-// Tells `take` of each triangle of a run that is hit.
-template <class Take>
-void hitRun(const SimpleMesh& mesh, int run, const Point3& from, const Point3& ray,
-            const Take& take) {
-  const int first = run * SimpleMesh::kRun;
-  for (int i = first; i < std::min(first + SimpleMesh::kRun, mesh.PrimitiveCount()); ++i) {
-    unsigned corners[3];
-    if (!mesh.Triangle(i, corners)) continue;
-    const Point3 p[3] = {position(mesh, corners[0]), position(mesh, corners[1]),
-                         position(mesh, corners[2])};
-    if (auto hit = hitTriangle(from, ray, p)) hit->primitive = i, take(*hit, p);
-  }
-}
-
-// Tells `take` of each run whose box is met, and where.
-template <class Take>
-void meetRuns(SimpleMesh& mesh, const Point3& from, const Point3& ray, const Take& take) {
-  const Point3 perRay{1 / ray.x, 1 / ray.y, 1 / ray.z};
-  const std::vector<SBox3>& runs = mesh.RunBoxes();
-  for (std::size_t run = 0; run < runs.size(); ++run) {
-    const MetRange range = rangeIn(runs[run], from, ray, perRay);
-    if (!range.IsEmpty()) take(int(run), range);
-  }
-}
-
 // Only those hits count that are shown.
 template <class IsShown>
 std::optional<Hit> nearestTriangle(SimpleMesh& mesh, const Point3& from, const Point3& ray,
                                    const IsShown& isShown) {
   std::optional<Hit> nearest;
-  meetRuns(mesh, from, ray, [&](int run, const MetRange&) {
-    hitRun(mesh, run, from, ray, [&](const Hit& hit, const Point3(&p)[3]) {
-      if ((!nearest || hit.along < nearest->along) && isShown(hit.along, p)) nearest = hit;
-    });
-  });
+  const std::vector<SBox3>& runs = mesh.RunBoxes();
+  const Point3 perRay{1 / ray.x, 1 / ray.y, 1 / ray.z};
+  const int count = mesh.PrimitiveCount();
+  for (std::size_t run = 0; run < runs.size(); ++run) {
+    if (!rayMeets(from, ray, perRay, runs[run])) continue;
+    const int first = int(run) * SimpleMesh::kRun;
+    for (int i = first; i < std::min(first + SimpleMesh::kRun, count); ++i) {
+      unsigned corners[3];
+      if (!mesh.Triangle(i, corners)) continue;
+      const Point3 p[3] = {position(mesh, corners[0]), position(mesh, corners[1]),
+                           position(mesh, corners[2])};
+      const auto hit = hitTriangle(from, ray, p);
+      if (hit && (!nearest || hit->along < nearest->along) && isShown(hit->along, p))
+        nearest = {hit->along, i, hit->u, hit->v};
+    }
+  }
   return nearest;
 }
 
@@ -401,41 +381,6 @@ class SWPickAgent : public AAgent {
 };
 
 }  // namespace
-
-// From both ends, so that the runs between the outermost hits are left out.
-MetRange meet(const Point3& from, const Point3& ray, SimpleMesh& mesh, int& testsLeft) {
-  struct Run {
-    MetRange range;
-    int index;
-  };
-  thread_local std::vector<Run> sRuns;
-  sRuns.clear();
-  meetRuns(mesh, from, ray, [](int run, const MetRange& range) { sRuns.push_back({range, run}); });
-
-  testsLeft -= int(mesh.RunBoxes().size());
-
-  MetRange met;
-  constexpr double kSame = 1e-7;  // rounding may part the two triangles of a two-sided wall
-  bool hasFront = false, hasBack = false;  // what it last meets; a run may be hit twice
-  const auto hit = [&](const Run& run) {
-    testsLeft -= 4 * SimpleMesh::kRun;  // triangles take longer than boxes
-    hitRun(mesh, run.index, from, ray, [&](const Hit& hit, const Point3(&p)[3]) {
-      met.first = std::min(met.first, hit.along);
-      if (hit.along < met.last - kSame) return;
-      if (hit.along > met.last + kSame) hasFront = hasBack = false;
-      met.last = std::max(met.last, hit.along);
-      (dot(cross(p[1] - p[0], p[2] - p[0]), ray) > 0 ? hasBack : hasFront) = true;
-    });
-  };
-  std::ranges::sort(sRuns, {}, [](const Run& run) { return run.range.first; });
-  for (const Run& run : sRuns)
-    if (run.range.first < met.first) hit(run);
-  std::ranges::sort(sRuns, std::greater(), [](const Run& run) { return run.range.last; });
-  for (const Run& run : sRuns)
-    if (run.range.last > met.last - kSame) hit(run);
-  met.lastSide = hasBack - hasFront;
-  return met;
-}
 
 void registerPickAgents() {
   registerAgent(u"RegionCullingAgent", new RegionCullingAgent);

@@ -327,6 +327,28 @@ TEST_F(ClearThings, ACardInGlassStaysBehindTheNearSideWhileTheViewTurns) {
   }
 }
 
+// Its far side has a greater depth, so that opaque walls hide it, but keeps its place among clear
+// things.
+TEST_F(ClearThings, WaterLiesOnItsTrayInAParallelViewToo) {
+  const auto water = insertVessel(0, {{0, 0}, {60, 0}, {60, 15}, {0, 15}}, u"0 0 1");
+  water->setMaterial(asset(u"Water", {{u"material_Color", u"0.3 0.6 0.9 1"}}));
+  water->getAppearance()->setEnvironmentLighting(
+      material(u"", {{u"sourceImage", pictureFile("light.png", 4, 2, [](float, float) {
+                        return Color{1, 1, 1, 1};
+                      })}}));
+  const auto tray = square(200);
+  insert(tray, u"1 0 0");
+  lookFrom({20, -100, 300}, {20, 10, 0}, {0, 0, 1});
+  camera->ProjMatrix(
+      new SharedMatrix(ADevMatrix::ComputeOrthoProjection(100, 100, 10, 2000, true)));
+  Color seen[2];
+  for (const int i : {0, 1}) {
+    tray->setMatrix(krLinear::AffineMatrix().translate(0, 0, i == 0 ? -20 : -0.1));
+    seen[i] = middle();
+  }
+  drawing::expectColor(seen[1], seen[0], 0.002f);
+}
+
 // The facets of the two cross. Through water that reaches into its wall, the basin is seen whole.
 TEST_F(Effects, WaterHasNoFacesOnTheBasinThatItFills) {
   root->removeChild(object);

@@ -37,7 +37,7 @@ layout(post_depth_coverage) in;
 #endif
 layout(location = 8) uniform ivec3 uSurface;  // ranks of front and back, way of blending
 void main() {
-  float near = uEye.w != 0.0 ? gl_FragCoord.w : 2.0 - gl_FragCoord.z;
+  float near = uEye.w != 0.0 ? gl_FragCoord.w : 2.0 + uViewDirection.w - gl_FragCoord.z;
   vec2 growth = vec2(dFdx(near), dFdy(near));
   int samples = gl_SampleMaskIn[0];
 #ifndef GL_ARB_post_depth_coverage

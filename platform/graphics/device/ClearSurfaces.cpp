@@ -37,7 +37,9 @@ layout(post_depth_coverage) in;
 #endif
 layout(location = 8) uniform ivec3 uSurface;  // ranks of front and back, way of blending
 void main() {
-  float near = uEye.w != 0.0 ? gl_FragCoord.w : 2.0 + uViewDirection.w - gl_FragCoord.z;
+  // In a parallel view the depth from the eye on. What a projection adds to it, as that of liquids
+  // for the depth test, cancels out.
+  float near = uEye.w != 0.0 ? gl_FragCoord.w : uProjection[3].z - gl_FragCoord.z;
   vec2 growth = vec2(dFdx(near), dFdy(near));
   int samples = gl_SampleMaskIn[0];
 #ifndef GL_ARB_post_depth_coverage
@@ -74,7 +76,7 @@ float nearness(uint surface, vec2 place) {
 // Surfaces that are as near as rounding can tell are in the same place.
 bool isBehind(uint a, uint b, vec2 place) {
   float x = nearness(a, place), y = nearness(b, place);
-  return abs(x - y) > 2e-6 * max(x, y) ? x < y : surfaces[a + 1u].w < surfaces[b + 1u].w;
+  return abs(x - y) > 2e-6 * abs(x) ? x < y : surfaces[a + 1u].w < surfaces[b + 1u].w;
 }
 
 // Moves each surface that is behind the one before it to its place. Lists mostly come from near to
@@ -109,7 +111,7 @@ vec4 colors[SAMPLES];
 // Tells for which of the samples the order is wrong.
 uint blend(uint first, uint samples) {
   uint wrong = 0u;
-  vec4 last = vec4(0.0);
+  vec4 last = vec4(-1e30);
   for (uint at = first; at != 0u; at = surfaces[at].x) {
     vec3 one = uintBitsToFloat(surfaces[at].yzw);
     vec4 near = one.x + uSamples * one.yz;
@@ -120,7 +122,7 @@ uint blend(uint first, uint samples) {
     vec4 behind = vec4(factor(kinds.y, c).rgb, factor(kinds.w, c).a);
     for (int i = 0; i < SAMPLES; ++i) {
       if ((look.x & samples & 1u << i) == 0u) continue;
-      if (near[i] < last[i] * 0.999998) wrong |= 1u << i;
+      if (near[i] < last[i] - 2e-6 * abs(last[i])) wrong |= 1u << i;
       last[i] = near[i];
       colors[i] = min(own + colors[i] * behind, uMost);
     }

@@ -308,10 +308,8 @@ void DeviceData::UpdatePass(const ADrawContext& context) {
     std::copy_n(projection.m, 16, mPassValues + 32);
     std::copy_n(eyeToClip.m, 16, mPassValues + 48);
     const vec3<float> direction = normalize(vec3<float>{world.m[8], world.m[9], world.m[10]});
-    const IRenderCamera* const camera = context.Camera();
-    const float deeper = camera ? projection.m[14] - camera->ProjMatrix()->M43() : 0;
     const float rest[8] = {world.m[12], world.m[13], world.m[14], projection.m[11] != 0 ? 1.0f : 0,
-                           direction.x, direction.y, direction.z, deeper};
+                           direction.x, direction.y, direction.z, 0};
     std::copy_n(rest, 8, mPassValues + 64);
     if (!mPassBlock)
       mPassBlock = std::make_unique<GlBuffer>(mDevice, sizeof mPassValues, nullptr, true);

@@ -61,8 +61,7 @@ vec4 texCUBE(samplerCube s, vec3 direction) { return texture(s, direction); }
 )";
 
 // `uEye.w` is 1 for a perspective camera and 0 for a parallel one. `uEyeToClip` is view and
-// projection for places that are counted from `uEye`. `uViewDirection.w` is what that projection adds
-// to the depths that the camera gives.
+// projection for places that are counted from `uEye`.
 inline constexpr char kUniforms[] = R"(
 layout(std140, binding = 0) uniform Pass {
   mat4 uView, uViewInverse, uProjection, uEyeToClip;

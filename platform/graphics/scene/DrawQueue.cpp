@@ -155,7 +155,7 @@ void TraversalStateList::Draw(ADrawContext& context) {
     }
     finish(context);
   };
-  mIsSorted ? surfaces.Blend(std::ref(draw)) : draw();
+  mIsSorted && Count() > 0 ? surfaces.Blend(std::ref(draw)) : draw();
 }
 
 }  // namespace QVR::Graphics

@@ -168,7 +168,9 @@ struct Hit {
   int wall;
 };
 // Rounding doesn't tell which of them is the nearer one.
-bool areTogether(const Hit& a, const Hit& b) { return std::abs(a.place - b.place) < 1e-5; }
+bool areTogether(const Hit& a, const Hit& b) {
+  return std::abs(a.place - b.place) < 1e-5 * a.place;
+}
 
 // The slow way to a pixel: all walls along its ray, from far to near.
 class RayCaster {
@@ -301,6 +303,7 @@ class Studio {
 
 // Half of the views are parallel ones.
 AutoPtr<ARenderCamera> chooseCamera(bool isWithin, bool isParallel, Dice& dice) {
+  constexpr float kFar = 100000;  // as cameras have it
   const double around = dice.between(0, 6.28), up = dice.between(-0.2, isWithin ? 0.2 : 1.2);
   const Point out{std::cos(around) * std::cos(up), std::sin(around) * std::cos(up), std::sin(up)};
   const Point eye = Point{0, 0, 30} + out * dice.between(isWithin ? 10 : 180, isWithin ? 90 : 320);
@@ -312,8 +315,8 @@ AutoPtr<ARenderCamera> chooseCamera(bool isWithin, bool isParallel, Dice& dice) 
   view.m[14] = float(-dot(z, eye));
   return new ARenderCamera(
       new SharedMatrix(view),
-      new SharedMatrix(isParallel ? ADevMatrix::ComputeOrthoProjection(160, 160, 1, 900, true)
-                                  : ADevMatrix::ComputeFOVProjection(0.6f, 1, 1, 900, true)));
+      new SharedMatrix(isParallel ? ADevMatrix::ComputeOrthoProjection(160, 160, 1, kFar, true)
+                                  : ADevMatrix::ComputeFOVProjection(0.6f, 1, 1, kFar, true)));
 }
 
 constexpr int kSize = 48;

@@ -23,13 +23,14 @@ int markOf(int tile) { return uPart.z * uPart.w + tile; }
 int numberAt(int place) { return markOf(tilesAcross() * ((uPart.w + 15) / 16)) + place; }
 )";
 
-// Where a driver can't tell which samples are hidden, the shader runs for each of the others.
+// What a shader does with its colour instead of drawing it. Where a driver can't tell which samples
+// are hidden, it runs for each of the others. Some run it also just outside of the scissor
+// rectangle.
 constexpr char kExtension[] = R"(
 #ifdef GL_ARB_post_depth_coverage
 #extension GL_ARB_post_depth_coverage : enable
 #endif
 )";
-// Some run it also for pixels just outside of the scissor rectangle.
 constexpr char kCollect[] = R"(
 layout(early_fragment_tests) in;
 #ifdef GL_ARB_post_depth_coverage

@@ -13,11 +13,11 @@ namespace {
 using Test::Pixel;
 
 struct Size {
-  int width, height, samples = 1;
+  int width, height, samples = 1, views = 1;  // side by side
 };
 
-// A blue pane and a red one, drawn in this order, cross in the middle of the picture. On the left
-// the blue one is nearer. Others in front of them can't be seen.
+// A blue pane and a red one, drawn in this order, cross in the middle of each view. On the left the
+// blue one is nearer. Others in front of them can't be seen.
 std::vector<Pixel> drawPanes(AVirtualDevice& device, const Size& size, int count = 2) {
   const auto acquire = [&](EFormat format) {
     return device.Caches()->Targets()->AcquireTarget(size.width, size.height, format,
@@ -53,7 +53,11 @@ std::vector<Pixel> drawPanes(AVirtualDevice& device, const Size& size, int count
   const AutoPtr<ARenderCamera> camera(new ARenderCamera);
   camera->Activate(*context);
   list.SortByDepth(*camera);
-  list.Draw(*context);
+  for (int i = 0; i < size.views; ++i) {
+    device.Viewport({float(i) / size.views, 0, 1.f / size.views, 1});
+    list.Draw(*context);
+  }
+  device.Viewport({0, 0, 1, 1});
   states.Restore();
   device.SetTargets(0, nullptr, nullptr);
   device.EndFrame();
@@ -75,9 +79,11 @@ void expectPanes(const std::vector<Pixel>& pixels, int width, bool areSorted) {
 
 // The last picture has more surfaces than there is room for at once.
 TEST(ClearSurfaces, AreSortedAtEachPixel) {
-  for (const Size& size : {Size{99, 70}, {99, 70, 2}, {99, 70, 4}, {1201, 901, 4}}) {
+  for (const Size& size :
+       {Size{99, 70}, {99, 70, 2}, {99, 70, 4}, {200, 70, 4, 2}, {1201, 901, 4}}) {
     SCOPED_TRACE(size.samples);
-    expectPanes(drawPanes(*QVR::Test::device(), size, size.width > 1000 ? 3 : 2), size.width, true);
+    expectPanes(drawPanes(*QVR::Test::device(), size, size.width > 1000 ? 3 : 2),
+                size.width / size.views, true);
   }
 }
 

@@ -193,9 +193,10 @@ class ClearThings : public Effects {
   }
   // Its outline, as radius and height, is turned about a line through y.
   kr::Reference<krScene::MeshGeometry> insertVessel(
-      double y, const std::vector<std::pair<double, double>>& outline, const char16_t* color) {
+      double y, const std::vector<std::pair<double, double>>& outline, const char16_t* color,
+      int sides = 32) {
     const int rows = int(outline.size()) - 1;
-    const auto wall = sheet(32, rows, [&](double u, double v) {
+    const auto wall = sheet(sides, rows, [&](double u, double v) {
       const auto [radius, height] = outline[std::lround(v * rows)];
       const double around = 2 * std::numbers::pi * u;
       const Vector normal(std::cos(around), std::sin(around), 0);
@@ -237,6 +238,20 @@ TEST_F(ClearThings, AreSeenInTheirGlassFromAllSides) {
   insertVessel(-12, {{3, 0}, {3, 8}}, u"1 0 0");
   lookFrom({0, -36, 10}, {0, -12, 7}, {0, 0, 1});
   expectRgb(middle(), {0.875f, 0.125f, 0.25f});
+}
+
+// The facets of the two cross.
+TEST_F(ClearThings, ADrinkAndALabelHaveNoStripesIfTheyAreMeshedApartFromTheGlass) {
+  insertVessel(0, {{40, 0}, {40, 60}}, u"0 0 1");
+  for (const auto& [radius, seen] : {std::pair(40., vec3<float>{0.4375f, 0.0625f, 0.625f}),
+                                     std::pair(40.1, vec3<float>{0.625f, 0.0625f, 0.4375f})}) {
+    const auto other = insertVessel(0, {{radius, 0}, {radius, 40}}, u"1 0 0", 27);
+    for (float angle = 0; angle < 6; angle += 0.1f) {
+      lookFrom({300 * std::cos(angle), 300 * std::sin(angle), 30}, {0, 0, 20}, {0, 0, 1});
+      expectRgb(middle(), seen);
+    }
+    root->removeChild(other);
+  }
 }
 
 // A look from above meets only the floors, which may come in either order.

@@ -11,8 +11,8 @@ constexpr std::string_view kVersion = "#version 450 core\n";
 // The lists stand for `uPart` of the target, its left, top, width and height. They begin with the
 // first surface of each pixel, or 0. Then come a mark for each tile of 16 pixels a side that has
 // surfaces, and the numbers of those tiles. A surface takes two places: the next one of its pixel,
-// how near it is, and how that grows to the next pixel across and down; then how it is blended and
-// over which samples, its colour, and its rank.
+// how near it is, and how that grows to the next pixel across and down; then how uncertain that is
+// with how it is blended and over which samples, its colour, and its rank.
 constexpr char kLists[] = R"(
 layout(std430, binding = 0) buffer Lists { uint surfaceCount, tileCount, lists[]; };
 layout(std430, binding = 1) buffer Surfaces { uvec4 surfaces[]; };
@@ -22,6 +22,22 @@ int listOf(ivec2 pixel) { return pixel.y * uPart.z + pixel.x; }
 int markOf(int tile) { return uPart.z * uPart.w + tile; }
 int numberAt(int place) { return markOf(tilesAcross() * ((uPart.w + 15) / 16)) + place; }
 )";
+
+// A bent surface rises above its flat triangles. With the order of the triangles, things that touch
+// but are meshed apart would show stripes. So each corner tells of the surface there.
+constexpr char kCorners[] = R"(
+out vec3 vWay, vNormal;  // from the eye
+out float vHeight;       // the way along the normal
+void main() {
+  place();
+  vWay = (mat3x4(uWorld) * aPosition + (uWorld[3] - vec4(uEye.xyz, 0.0))).xyz;
+  vNormal = unit(worldNormal());
+  vHeight = dot(vWay, vNormal);
+}
+)";
+constexpr char kBent[] = "in vec3 vWay, vNormal; in float vHeight;\n";
+constexpr char kFlat[] =
+    "const vec3 vWay = vec3(0.0), vNormal = vWay; const float vHeight = 0.0;\n";
 
 // What a shader does with its colour instead of drawing it. Where a driver can't tell which samples
 // are hidden, it runs for each of the others. Some run it also just outside of the scissor
@@ -41,6 +57,14 @@ void main() {
   // In a parallel view the depth from the eye on. What a projection adds to it, as that of liquids
   // for the depth test, cancels out.
   float near = uEye.w != 0.0 ? gl_FragCoord.w : uProjection[3].z - gl_FragCoord.z;
+  // Between the corners the height falls short by twice the rise. Corners of a box may have normals
+  // far from those of its sides. What is grazed gets a part of it.
+  vec3 ray = uEye.w != 0.0 ? vWay : uViewDirection.xyz, side = cross(dFdx(vWay), dFdy(vWay));
+  float slope = dot(ray, vNormal), rise = 0.5 * (dot(vWay, vNormal) - vHeight);
+  rise *= slope / max(slope * slope, 0.01 * dot(ray, ray) + 1e-30);
+  if (abs(dot(side, vNormal)) < 0.96 * length(side)) rise = 0.0;
+  rise = uEye.w != 0.0 ? near * clamp(rise, -0.5, 0.5) : rise * abs(uProjection[2].z);
+  near += rise;
   vec2 growth = vec2(dFdx(near), dFdy(near));
   int samples = gl_SampleMaskIn[0];
 #ifndef GL_ARB_post_depth_coverage
@@ -57,8 +81,9 @@ void main() {
   if (next == 0u && atomicExchange(lists[markOf(tile)], 1u) == 0u)
     lists[numberAt(int(atomicAdd(tileCount, 1u)))] = uint(tile);
   surfaces[at] = uvec4(next, floatBitsToUint(vec3(near, growth)));
-  surfaces[at + 1u] = uvec4(uSurface.z | samples & 15, packHalf2x16(o0.rg), packHalf2x16(o0.ba),
-                            gl_FrontFacing ? uSurface.x : uSurface.y);
+  uint uncertain = floatBitsToUint(0.1 * abs(rise)) & 0xffff0000u;
+  surfaces[at + 1u] = uvec4(uncertain | uSurface.z | samples & 15, packHalf2x16(o0.rg),
+                            packHalf2x16(o0.ba), gl_FrontFacing ? uSurface.x : uSurface.y);
 }
 )";
 
@@ -74,10 +99,13 @@ float nearness(uint surface, vec2 place) {
   vec3 one = uintBitsToFloat(surfaces[surface].yzw);
   return one.x + dot(one.yz, place);
 }
-// Surfaces that are as near as rounding can tell are in the same place.
+// Half of the bits are enough for it.
+float uncertainty(uvec4 look) { return uintBitsToFloat(look.x & 0xffff0000u); }
+// Surfaces that are as near as rounding and meshes can tell are in the same place.
 bool isBehind(uint a, uint b, vec2 place) {
   float x = nearness(a, place), y = nearness(b, place);
-  return abs(x - y) > 2e-6 * abs(x) ? x < y : surfaces[a + 1u].w < surfaces[b + 1u].w;
+  uvec4 p = surfaces[a + 1u], q = surfaces[b + 1u];
+  return abs(x - y) > 2e-6 * abs(x) + uncertainty(p) + uncertainty(q) ? x < y : p.w < q.w;
 }
 
 // Moves each surface that is behind the one before it to its place. Lists mostly come from near to
@@ -123,8 +151,8 @@ uint blend(uint first, uint samples) {
     vec4 behind = vec4(factor(kinds.y, c).rgb, factor(kinds.w, c).a);
     for (int i = 0; i < SAMPLES; ++i) {
       if ((look.x & samples & 1u << i) == 0u) continue;
-      if (near[i] < last[i] - 2e-6 * abs(last[i])) wrong |= 1u << i;
-      last[i] = near[i];
+      if (near[i] + uncertainty(look) < last[i] - 2e-6 * abs(last[i])) wrong |= 1u << i;
+      last[i] = near[i] - uncertainty(look);
       colors[i] = min(own + colors[i] * behind, uMost);
     }
   }
@@ -271,10 +299,14 @@ ClearSurfaces::Counts ClearSurfaces::Collect(const std::function<void()>& draw) 
 }
 
 Program ClearSurfaces::Collecting(Program program) {
-  std::string& text = program.fragment;
-  const std::size_t main = text.rfind("void main()");
-  text.replace(main, 11, "void shade()").insert(kVersion.size(), kExtension);
-  text.append(kLists).append(kCollect);
+  const auto rename = [](std::string& text, const char* name) {
+    text.replace(text.rfind("main()"), 4, name);
+  };
+  const bool isStroke = !program.geometry.empty();
+  if (!isStroke) rename(program.vertex, "place"), program.vertex += kCorners;
+  rename(program.fragment, "shade");
+  program.fragment.insert(kVersion.size(), kExtension);
+  program.fragment.append(kLists).append(isStroke ? kFlat : kBent).append(kCollect);
   return program;
 }
 

@@ -248,12 +248,13 @@ void ClearSurfaces::Blend(const std::function<void()>& draw) {
   std::size_t most = 1;
   mIsDrawing = true;
   while (mPart.top < end) {
-    if (!MakeRoom(end - mPart.top)) {
+    if (mIsDisabled || !MakeRoom(end - mPart.top)) {
       mPart.height = end - mPart.top;
       draw();
       break;
     }
     const Counts found = Collect(draw);
+    if (mIsDisabled) continue;
     const std::size_t inARow = found.surfaces / mPart.height + 1;
     if (found.surfaces >= mSurfaces->Size() / kSurfaceSize) {
       mInARow = inARow;

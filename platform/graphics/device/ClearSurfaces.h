@@ -14,7 +14,8 @@ struct GlProgram;
 // Blends clear things from far to near at each pixel, however they lie in each other. What they
 // would draw is collected in a list for each pixel of the target, which is then sorted and blended.
 // Where LUMIVIST_DISABLE_NEW_TRANSPARENCY was true when the device was made, where there are
-// several targets, or no memory for the lists, the things are drawn as they come.
+// several targets, no memory for the lists, or a driver that can't do it, the things are drawn as
+// they come.
 class ClearSurfaces {
  public:
   explicit ClearSurfaces(DeviceData& data);
@@ -29,6 +30,7 @@ class ClearSurfaces {
   // For the device, while things are drawn:
   bool IsCollecting() const { return mIsCollecting; }
   static Program Collecting(Program program);  // instead of drawing
+  void GiveUp() { mIsDisabled = true; }        // when only that doesn't compile
   void Adapt(RasterizerValues& rasterizer, DepthStencilValues& depth, BlendValues& blend,
              PixelArea& scissor);
 
@@ -42,10 +44,10 @@ class ClearSurfaces {
   void BlendLists(int tiles);
 
   DeviceData& mData;
-  const bool mIsDisabled;
+  bool mIsDisabled;
   std::unique_ptr<GlBuffer> mLists, mSurfaces;
   const GlProgram *mBlend = nullptr, *mColors = nullptr;
-  int mSamples = 0;  // of the targets that they are for
+  int mSamples = 0;          // of the targets that they are for
   PixelArea mPart{};         // of the target, for which there are lists
   std::size_t mInARow = 64;  // as many surfaces as were in the fullest part of the last picture
   bool mIsDrawing = false, mIsCollecting = false;

@@ -17,8 +17,9 @@ struct Size {
 };
 
 // A blue pane and a red one, drawn in this order, cross in the middle of each view. On the left the
-// blue one is nearer. Others in front of them can't be seen.
-std::vector<Pixel> drawPanes(AVirtualDevice& device, const Size& size, int count = 2) {
+// blue one is nearer. Others in front of them can't be seen; the last may be of a fragment.
+std::vector<Pixel> drawPanes(AVirtualDevice& device, const Size& size, int count = 2,
+                             AFragment* last = nullptr) {
   const auto acquire = [&](EFormat format) {
     return device.Caches()->Targets()->AcquireTarget(size.width, size.height, format,
                                                      EMultiSampleType(size.samples), 0, 1, false, 0,
@@ -44,6 +45,11 @@ std::vector<Pixel> drawPanes(AVirtualDevice& device, const Size& size, int count
     auto* const pane = new RenderItem;
     pane->RenderGeometry(AutoPtr<SimpleMesh>(Test::square()));
     pane->EffectInst(look);
+    if (last && i == count - 1) {
+      const AutoPtr<AFragmentEffect> effect(new AFragmentEffect(&device));
+      effect->Initialize(last, nullptr, nullptr, nullptr, nullptr);
+      pane->EffectInst(effect->NewInstance());
+    }
     list.Add({pane,
               new SharedMatrix(
                   ADevMatrix(mat4<float>{{1, 0, slope, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0.5f, 1}})),
@@ -99,6 +105,15 @@ TEST(ClearSurfaces, AreDrawnPlainlyOnRequest) {
   AVirtualDevice* const device = newDevice();
   unsetenv("LUMIVIST_DISABLE_NEW_TRANSPARENCY");
   expectPanes(drawPanes(*device, {99, 70}), 99, false);
+  Sys::RemoveVirtualDevice(device);
+}
+
+// The fragment's macro spoils only the text for sorting, as a fault of a driver may do.
+TEST(ClearSurfaces, AreDrawnPlainlyIfSortingDoesNotCompile) {
+  AVirtualDevice* const device = newDevice();
+  const AutoPtr<AFragment> none(
+      QVR::Test::fragment(u"none", "float4 none() {\n#define listOf 0\nreturn float4(listOf); }"));
+  for (int i = 0; i < 2; ++i) expectPanes(drawPanes(*device, {99, 70}, 3, none), 99, false);
   Sys::RemoveVirtualDevice(device);
 }
 

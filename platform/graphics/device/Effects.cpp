@@ -222,10 +222,11 @@ void AFragmentEffect::ActivatePass(ADrawContext& context, unsigned) {
     return known.scheme == shape.key && known.isCollecting == isCollecting;
   });
   if (variant == mData->variants.end()) {
-    Program program = compile(mData->shape, shape);
-    if (isCollecting) program = ClearSurfaces::Collecting(std::move(program));
-    variant =
-        mData->variants.insert(variant, {shape.key, isCollecting, data.Link(std::move(program))});
+    const Program program = compile(mData->shape, shape);
+    GlProgram* const linked =
+        data.Link(isCollecting ? ClearSurfaces::Collecting(program) : program);
+    if (isCollecting && !linked && data.Link(program)) data.mClearSurfaces.GiveUp();
+    variant = mData->variants.insert(variant, {shape.key, isCollecting, linked});
   }
   data.mActiveProgram = variant->program;
   if (!variant->program) return;  // reported when it was linked

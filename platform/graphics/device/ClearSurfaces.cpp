@@ -323,6 +323,8 @@ void ClearSurfaces::Adapt(RasterizerValues& rasterizer, DepthStencilValues& dept
       way.source | way.destination << 3 | way.alphaSource << 6 | way.alphaDestination << 9;
   const GlProgram& program = *mData.mActiveProgram;
   setPart(program, mPart);
+  // As the shader reads negative ranks, they are the highest: where two things touch, one leaves
+  // the nearer one before one enters the other.
   glProgramUniform3i(program.id, Program::kSurfaceLocation, kDraws * mRank + mDraws,
                      -kDraws * mRank + mDraws, kinds << 4);
   mDraws = std::min(mDraws + 1, kDraws - 1);

@@ -254,6 +254,26 @@ TEST_F(ClearThings, ADrinkAndALabelHaveNoStripesIfTheyAreMeshedApartFromTheGlass
   }
 }
 
+// The triangles of the two are others, and are rounded otherwise.
+TEST_F(ClearThings, PaintOnAPaneHasOneColourHoweverFlatOneLooksAtIt) {
+  const auto pane = [](int parts, double size) {
+    return sheet(parts, parts + 1, [=](double u, double v) {
+      return std::pair(Point((u - 0.5) * size, (v - 0.5) * size, 0), Vector(0, 0, 1));
+    });
+  };
+  insert(pane(3, 200), u"0 0 1");
+  insert(pane(7, 100), u"1 0 0");
+  for (int i = 1; i < 15; ++i) {
+    SCOPED_TRACE(i);
+    const float turn = 0.3f * i, up = 0.01f * i;
+    lookFrom({300 * std::cos(turn), 300 * std::sin(turn), 300 * up}, {0, 0, 0}, {0, 0, 1});
+    const Picture picture = draw(120, {1, 1, 1, 1});
+    EXPECT_EQ(
+        std::ranges::count_if(picture, [](const Color& c) { return c.y < 0.3f && c.x > c.z; }), 0);
+    EXPECT_GT(std::ranges::count_if(picture, [](const Color& c) { return c.y < 0.3f; }), 0);
+  }
+}
+
 // A look from above meets only the floors, which may come in either order.
 TEST_F(ClearThings, AVaseOnTheFloorOfItsCaseIsSeenInItFromAbove) {
   insertVessel(0, {{0, 0}, {80, 0}, {80, 80}, {0, 80}}, u"0 0 1");

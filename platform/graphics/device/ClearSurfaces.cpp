@@ -66,6 +66,8 @@ void main() {
   rise = uEye.w != 0.0 ? near * clamp(rise, -0.5, 0.5) : rise * abs(uProjection[2].z);
   near += rise;
   vec2 growth = vec2(dFdx(near), dFdy(near));
+  // Cards may move corners by 1/512 of a pixel.
+  float uncertain = 0.1 * abs(rise) + (abs(growth.x) + abs(growth.y)) / 512.0;
   int samples = gl_SampleMaskIn[0];
 #ifndef GL_ARB_post_depth_coverage
   samples = 1 << gl_SampleID;
@@ -81,8 +83,7 @@ void main() {
   if (next == 0u && atomicExchange(lists[markOf(tile)], 1u) == 0u)
     lists[numberAt(int(atomicAdd(tileCount, 1u)))] = uint(tile);
   surfaces[at] = uvec4(next, floatBitsToUint(vec3(near, growth)));
-  uint uncertain = floatBitsToUint(0.1 * abs(rise)) & 0xffff0000u;
-  surfaces[at + 1u] = uvec4(uncertain | uSurface.z | samples & 15, packHalf2x16(o0.rg),
+  surfaces[at + 1u] = uvec4(floatBitsToUint(uncertain) & 0xffff0000u | uSurface.z | samples & 15, packHalf2x16(o0.rg),
                             packHalf2x16(o0.ba), gl_FrontFacing ? uSurface.x : uSurface.y);
 }
 )";

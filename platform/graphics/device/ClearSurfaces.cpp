@@ -53,21 +53,25 @@ layout(early_fragment_tests) in;
 layout(post_depth_coverage) in;
 #endif
 layout(location = 8) uniform ivec3 uSurface;  // ranks of front and back, way of blending
+// By how much the surface is nearer than its triangle. Between the corners the height falls short
+// by twice that. Corners of a box may have normals far from those of its sides. What is grazed gets
+// a part of it.
+float rise(float near) {
+  vec3 ray = uEye.w != 0.0 ? vWay : uViewDirection.xyz, side = cross(dFdx(vWay), dFdy(vWay));
+  if (abs(dot(side, vNormal)) < 0.96 * length(side)) return 0.0;
+  float slope = dot(ray, vNormal), along = 0.5 * (dot(vWay, vNormal) - vHeight);
+  along *= slope / max(slope * slope, 0.01 * dot(ray, ray) + 1e-30);
+  return uEye.w != 0.0 ? near * clamp(along, -0.5, 0.5) : along * abs(uProjection[2].z);
+}
 void main() {
   // In a parallel view the depth from the eye on. What a projection adds to it, as that of liquids
   // for the depth test, cancels out.
   float near = uEye.w != 0.0 ? gl_FragCoord.w : uProjection[3].z - gl_FragCoord.z;
-  // Between the corners the height falls short by twice the rise. Corners of a box may have normals
-  // far from those of its sides. What is grazed gets a part of it.
-  vec3 ray = uEye.w != 0.0 ? vWay : uViewDirection.xyz, side = cross(dFdx(vWay), dFdy(vWay));
-  float slope = dot(ray, vNormal), rise = 0.5 * (dot(vWay, vNormal) - vHeight);
-  rise *= slope / max(slope * slope, 0.01 * dot(ray, ray) + 1e-30);
-  if (abs(dot(side, vNormal)) < 0.96 * length(side)) rise = 0.0;
-  rise = uEye.w != 0.0 ? near * clamp(rise, -0.5, 0.5) : rise * abs(uProjection[2].z);
-  near += rise;
+  float above = rise(near);
+  near += above;
   vec2 growth = vec2(dFdx(near), dFdy(near));
   // Cards may move corners by 1/512 of a pixel.
-  float uncertain = 0.1 * abs(rise) + (abs(growth.x) + abs(growth.y)) / 512.0;
+  float uncertain = 0.1 * abs(above) + (abs(growth.x) + abs(growth.y)) / 512.0;
   int samples = gl_SampleMaskIn[0];
 #ifndef GL_ARB_post_depth_coverage
   samples = 1 << gl_SampleID;
@@ -83,8 +87,9 @@ void main() {
   if (next == 0u && atomicExchange(lists[markOf(tile)], 1u) == 0u)
     lists[numberAt(int(atomicAdd(tileCount, 1u)))] = uint(tile);
   surfaces[at] = uvec4(next, floatBitsToUint(vec3(near, growth)));
-  surfaces[at + 1u] = uvec4(floatBitsToUint(uncertain) & 0xffff0000u | uSurface.z | samples & 15, packHalf2x16(o0.rg),
-                            packHalf2x16(o0.ba), gl_FrontFacing ? uSurface.x : uSurface.y);
+  uint look = floatBitsToUint(uncertain) & 0xffff0000u | uSurface.z | samples & 15;
+  surfaces[at + 1u] = uvec4(look, packHalf2x16(o0.rg), packHalf2x16(o0.ba),
+                            gl_FrontFacing ? uSurface.x : uSurface.y);
 }
 )";
 

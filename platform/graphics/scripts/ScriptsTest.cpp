@@ -196,7 +196,7 @@ TEST_F(Scripts, SteadyFramesAllocateNothing) {
   Canvas canvas;
   drawScene->Input(Intern(u"depthstencil"))->AsTarget(canvas.depth);
   ScriptInterpreter interpreter(context);
-  for (int frame = 0; frame < 3; ++frame) {
+  for (int frame = 0; frame < 5; ++frame) {  // drivers still compile shaders in the third one
     sAllocations = 0;
     interpreter.RenderFragment(drawScene, view, scene, canvas.color);
   }

@@ -215,7 +215,8 @@ std::array<int, 2> GrownPieces::endsOf(int side) const {
 
 // Slits are loops of open sides that enclose nothing, also those of needles that are wound wrongly.
 // Where two meet, a triangle may hang on the others by no side and have vertices of its own, so
-// the loops lead from place to place. Pieces with other loops are sheets.
+// the loops lead from place to place. Pieces with other loops are sheets. Two sides back to back
+// hide no needle: they are the rim of a sheet that is drawn for both sides.
 void GrownPieces::findSlits(const std::vector<int>& openSides) {
   const MeshPlaces places(m_surface);
   std::map<std::array<int, 2>, int> numbers;  // of the pieces' places
@@ -234,7 +235,7 @@ void GrownPieces::findSlits(const std::vector<int>& openSides) {
   for (const StretchLoop& joined : joinStretches(stretches)) {
     const bool areAllOne = isSlit(stretches, joined.stretches);
     for (std::vector<int>& loop : partLoops(stretches, joined.stretches)) {
-      const bool isOne = areAllOne || isSlit(stretches, loop);
+      const bool isOne = areAllOne || (loop.size() > 2 && isSlit(stretches, loop));
       for (int& i : loop) i = openSides[i];
       if (isOne)
         m_slits.push_back(std::move(loop));

@@ -1241,6 +1241,20 @@ TEST(MeshUnite, SheetsThatAreDrawnForBothSidesKeepThemBesideBodies) {
   EXPECT_NEAR(areaOf(mesh), 12 + 9 + 18, 1e-4);
 }
 
+// One square is divided another way behind, so there both sides hang together.
+TEST(MeshUnite, TentsThatAreDrawnForBothSidesStayBesideBodies) {
+  CompactMesh front = makeSheet(3);
+  front.getVertices()[4].z = 1;
+  CompactMesh back = front;
+  meshReverseWinding(back, true);
+  back.getTriangles()[2] = {{2, 1, 4}}, back.getTriangles()[3] = {{5, 2, 4}};
+  CompactMesh mesh = makeBoxes({{{4, 4, 4}, {5, 0, 0}}});
+  addBodies(mesh, front), addBodies(mesh, back);
+  addBodies(mesh, makeBoxes({{{1, 1, 6}, {6, 1, -1}, 0, true}}));
+  EXPECT_TRUE(meshUniteBodies(mesh));
+  EXPECT_NEAR(areaOf(mesh), 96 - 2 + 16 + areaOf(front) + areaOf(back), 1e-4);
+}
+
 // As leaves do on the stems of plants. Each side has normals of its own.
 TEST(MeshUnite, LeavesOnABodyThatIsUnitedKeepBothSides) {
   CompactMesh mesh = makeBoxes({{{4, 4, 4}, {0, 0, 0}}, {{4, 4, 4}, {2, 2, 2}}});

@@ -142,6 +142,24 @@ TEST(PointFitting, FewPointsDontMakeItSwing) {
   }
 }
 
+// Within a wide tolerance the nearest points of the curve lie far from the samples' own.
+TEST(PointFitting, RoughPointsDontMakeItSwing) {
+  const std::vector<std::vector<double>> rough[] = {
+      {{5, 3}, {8, 3}, {1, 7}, {5, 8}},
+      {{9, 1}, {4, 4}, {2, 0}, {0, 5}},
+      {{8, 5}, {0, 0}, {7, 7}, {0, 9}, {0, 7}},
+  };
+  for (std::vector<std::vector<double>> points : rough)
+    for (const int degree : {1, 2, 3}) {
+      std::vector<double*> rows;
+      for (std::vector<double>& P : points) rows.push_back(P.data());
+      int status = 0;
+      Spline s(nq_bs_fit_lsq_pts_dir(2, degree, int(rows.size()), rows.data(), nullptr, nullptr,
+                                     0.5, 0, 0, nullptr, &status));
+      EXPECT_LT(nq_len_bs(s, 0, nullptr), 60) << rows.size() << " points, degree " << degree;
+    }
+}
+
 TEST(PointFitting, FewerKnotsDontMakeItSwing) {
   const List list =
       sample([](double t, double* P) { P[0] = sinh(t), P[1] = cosh(t), P[2] = 0; }, 22, -3, 3);

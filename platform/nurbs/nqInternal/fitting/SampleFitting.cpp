@@ -44,6 +44,7 @@ namespace {
 constexpr double kTangentWeight = 0.001;  // of directions beside points
 constexpr int kRounds = 8;                // of looking for fewer knots
 constexpr int kCorrections = 4;           // over the same knots
+constexpr double kStray = 0.25;           // of free parameters, in steps to the next sample
 // In tolerances: errors that free parameters follow, that corrections can still mend, and that get
 // more weight then.
 constexpr double kNear = 10, kMendable = 1.2, kHeavy = 0.9;
@@ -205,7 +206,8 @@ class Fit {
     m_weights.assign(m_weights.size(), 1);
   }
 
-  // Moves free parameters towards the nearest points of the curve, all or none.
+  // Moves free parameters towards the nearest points of the curve, all or none. They stay near
+  // the samples' own, of which the places for breaks are means: else the curve swings.
   void correct(const SplineArrays& b) {
     const int dim = m_s.dim;
     Scratch<16> gap(dim), D(dim);
@@ -214,7 +216,9 @@ class Fit {
       gapAt(b, i, m_t[i], gap, D);
       const double speed2 = nq_v_dot(D, D, dim);
       if (speed2 > 0) t[i] += nq_v_dot(gap, D, dim) / speed2;
-      if (!(t[i] > t[i - 1] && t[i] < t.back())) return;
+      const double* own = &m_s.t[i];
+      if (!(t[i] > std::lerp(own[0], own[-1], kStray) && t[i] < std::lerp(own[0], own[1], kStray)))
+        return;
     }
     m_t = std::move(t);
   }

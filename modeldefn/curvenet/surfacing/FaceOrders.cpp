@@ -38,15 +38,12 @@ double difference(const Aside& a, const Aside& b) {
          kStraight * std::abs(a.length() - b.length());
 }
 
-// More for many small faces. Less for those that get no surface, so that a window isn't taken for a
-// row of boxes that is open above and below: it has fewer faces, but all of them are panels.
+// More for many small faces. Those that get no surface don't count, so that a window isn't taken
+// for a row of boxes that is open above and below: it has fewer faces, but all of them are panels.
 double worthOf(const CurveGraph& graph, const std::vector<GraphLoop>& faces) {
-  constexpr double kOpen = -0.1;  // half or double changes nothing
   double worth = 0;
-  for (const GraphLoop& face : faces) {
-    const int corners = graph.cornersOf(face);
-    worth += isPanel(corners) ? 1.0 / corners : kOpen;
-  }
+  for (const GraphLoop& face : faces)
+    if (const int corners = graph.cornersOf(face); isPanel(corners)) worth += 1.0 / corners;
   return worth;
 }
 

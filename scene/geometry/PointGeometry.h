@@ -6,8 +6,8 @@
 
 namespace krScene {
 
-// A marker: a disk that faces the viewer. What it marks doesn't hide it, nor does a wall before it
-// that is thinner than its radius. It has a box only through its bridge.
+// A marker: a disk that faces the viewer. A face that it marks hides a part when seen at less than
+// 45 degrees; a wall before it that is thinner than its radius doesn't. Its box is its bridge's.
 class PointGeometry : public Geometry {
  public:
   enum { kDirtyPosition = 10, kDirtySize, kDirtyColor };

@@ -181,7 +181,7 @@ class OrbitorInterface {
   void onSetActiveTool(unsigned tool, bool toggle);
   bool isActiveTool(int tool) const;
   // 200 to 219. "Fit all", "Selected" and "Window" below "Zoom" can't be hidden alone: with each of
-  // them (204 to 206) the whole button goes.
+  // them (204 to 206) the whole button goes, until the next updateNavBarSettings.
   void onCustomizeNavBar(unsigned tag);
   void onViewObjectWheel() { openWheel(0); }
   void onTourBuildingWheel() { openWheel(1); }

@@ -127,7 +127,7 @@ TEST(FaceSplitting, AHoleAlongAPeriodicCurveHasItsArea) {
   nq_arc_prec precision;
   NQI_setArcPlacement(&place, O, X, Y, 2);
   NQI_setArcPrecisionByTolerance(&precision, 1e-7);
-  const double middle[2] = {0.5, 0.5};
+  const double middle[] = {0.5, 0.5, 0};
   Curve ring(nq_crv_bs(NQI_createArc(&place, &precision, 0.3, 0, 2 * pi, 3, 2)));
   nq_translate(ring, middle);
   Shell shell(nq_sh_face(square()));

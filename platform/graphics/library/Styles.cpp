@@ -64,14 +64,18 @@ class SurfacesPass : public NativePass {
     context.Omitted({.text = !Value(u"EnableTextNPR").AsBool(),
                      .transparent = !Value(u"noculltransparency").AsBool()});
     const bool hasObjects = Output(1)->ConnectionCount() > 0;
-    (hasObjects ? DrawNearest : DrawWorld)(context, *renderer, *world, *camera);
+    if (hasObjects)
+      DrawNearest(context, *renderer, *world, *camera);
+    else
+      DrawWorld(context, *renderer, *world, *camera);
     context.Omitted({});
     const KString* const labelAgents = Value(u"labelAgents").AsString();
     ATarget* const pictureDepth = interpreter.TargetOf(Input(Intern(u"depthstencil")));
     if (!pictureDepth || !labelAgents || labelAgents->IsEmpty()) return true;
     device.SetTargets(1, &targets[3], depth);
     TakeNearest(interpreter, targets[2], pictureDepth, *camera);
-    DrawLabels(context, *interpreter.Renderer(*labelAgents), *world, *camera);
+    DrawWorld(context, *interpreter.Renderer(*labelAgents), *world, *camera, u"ZLessNoW",
+              u"BlendMultOver");
     return true;
   }
 
@@ -86,23 +90,7 @@ class SurfacesPass : public NativePass {
     effect.Texture(u"depths", depths);
     effect.Texture(u"pictureDepth", pictureDepth);
     effect.Values().AsFloat4(effect.At(u"projection"), {m[10], m[11], m[14], m[15]});
-    StateSetter states(&device);
-    for (const char16_t* name : {u"FillNoCull", u"ZAlways", u"BlendOff"})
-      states.RenderState(Intern(name));
-    states.Commit();
-    interpreter.DrawQuad(effect.Instance());
-    states.Restore();
-  }
-
-  static void DrawLabels(ADrawContext& context, ARenderer& renderer, IWorld& world,
-                         IRenderCamera& camera) {
-    StateSetter states(context.VirtualDevice());
-    for (const char16_t* name : {u"FillNoCull", u"ZLessNoW", u"BlendMultOver"})
-      states.RenderState(Intern(name));
-    states.Commit();
-    camera.Activate(context);
-    renderer.Render(context, &world);
-    states.Restore();
+    DrawOver(interpreter, effect.Instance(), u"ZAlways");
   }
 
   // Where parts overlap in one plane, rounding would choose between them for each pixel, and each

@@ -44,20 +44,19 @@ ATarget* NativePass::Bind(ScriptInterpreter& interpreter) {
 }
 
 void NativePass::DrawWorld(ADrawContext& context, ARenderer& renderer, IWorld& world,
-                           IRenderCamera& camera) {
+                           IRenderCamera& camera, const char16_t* depth, const char16_t* blend) {
   StateSetter states(context.VirtualDevice());
-  for (const char16_t* name : {u"FillNoCull", u"ZLessEqual", u"BlendOff"})
-    states.RenderState(Intern(name));
+  for (const char16_t* name : {u"FillNoCull", depth, blend}) states.RenderState(Intern(name));
   states.Commit();
   camera.Activate(context);
   renderer.Render(context, &world);
   states.Restore();
 }
 
-void NativePass::DrawOver(ScriptInterpreter& interpreter, EffectInstance* effect) {
+void NativePass::DrawOver(ScriptInterpreter& interpreter, EffectInstance* effect,
+                          const char16_t* depth) {
   StateSetter states(interpreter.DrawContext()->VirtualDevice());
-  for (const char16_t* name : {u"FillNoCull", u"ZOff", u"BlendOff"})
-    states.RenderState(Intern(name));
+  for (const char16_t* name : {u"FillNoCull", depth, u"BlendOff"}) states.RenderState(Intern(name));
   states.Commit();
   interpreter.DrawQuad(effect);
   states.Restore();

@@ -21,11 +21,14 @@ class NativePass : public ScriptFragment {
   // Binds "final", else a target like "finalDesc", with "depthstencil" and the viewport, and hands
   // it on as "output". Null when there is none.
   ATarget* Bind(ScriptInterpreter& interpreter);
-  // Draws a world with both sides of all faces, the nearest on top, without blending.
+  // Draws a world with both sides of all faces, usually the nearest on top, without blending. The
+  // names are those of states.
   static void DrawWorld(ADrawContext& context, ARenderer& renderer, IWorld& world,
-                        IRenderCamera& camera);
-  // Draws over the viewport, without depth test and blending.
-  static void DrawOver(ScriptInterpreter& interpreter, EffectInstance* effect);
+                        IRenderCamera& camera, const char16_t* depth = u"ZLessEqual",
+                        const char16_t* blend = u"BlendOff");
+  // Draws over the viewport without blending, and usually without depths.
+  static void DrawOver(ScriptInterpreter& interpreter, EffectInstance* effect,
+                       const char16_t* depth = u"ZOff");
 };
 
 // An effect for one pass, made of the registered fragment of that name.

@@ -77,14 +77,31 @@ bool differ(const vec3<float> (&ways)[2], float cosine) {
   return dot(ways[0], ways[1]) < cosine * std::sqrt(dot(ways[0], ways[0]) * dot(ways[1], ways[1]));
 }
 
-// The edges of a mesh with the faces beside them. Vertices in one place count as one.
+// The edges of a mesh with the faces beside them. Vertices in one place count as one, and so do
+// faces that lie on each other: many files have each face twice, to be seen from both sides.
 struct Edges {
   struct Edge {
     vec3<float> from, to;
-    vec3<float> normals[2];
+    vec3<float> normals[2];  // to the same side of the surface, however its faces are wound
     vec3<float> onFace[2];
     vec3<float> shadingNormals[2];  // half-way along; zero without vertex normals
     int faces = 0;
+
+    // `normal` is turned round for a face that runs backwards along the edge. So it is the same for
+    // faces that lie on each other, and opposite for neighbours in one plane.
+    void AddFace(const vec3<float>& normal, const vec3<float>& point, const vec3<float>& shading) {
+      // The back of a bent surface may be cut along the other diagonals. In furniture, most faces
+      // that differ by more than these eight degrees are of another surface. A fold that is sharper
+      // than that counts as an end, which has its line too.
+      constexpr float kSame = 0.99f;
+      if (dot(normals[0], normal) > kSame || dot(normals[1], normal) < -kSame) return;
+      if (faces < 2) {
+        normals[faces] = faces == 0 ? normal : -normal;
+        onFace[faces] = point;
+        shadingNormals[faces] = dot(shadingNormals[0], shading) < 0 ? -shading : shading;
+      }
+      ++faces;
+    }
   };
   std::vector<Edge> edges;
   unsigned version = 0;  // of the vertices
@@ -114,14 +131,9 @@ struct Edges {
         const int next = (k + 1) % 3;
         const auto [place, isNew] = known.emplace(std::minmax(ids[k], ids[next]), edges.size());
         if (isNew) edges.push_back({points[k], points[next], {}, {}, {}, 0});
-        Edge& edge = edges[place->second];
-        if (edge.faces < 2) {
-          edge.normals[edge.faces] = normalize(normal);
-          edge.onFace[edge.faces] = points[k];
-          edge.shadingNormals[edge.faces] =
-              normalOf(mesh, corners[k]) + normalOf(mesh, corners[next]);
-        }
-        ++edge.faces;
+        edges[place->second].AddFace(normalize(normal) * (ids[k] < ids[next] ? 1.0f : -1.0f),
+                                     points[k],
+                                     normalOf(mesh, corners[k]) + normalOf(mesh, corners[next]));
       }
     }
   }

@@ -160,6 +160,22 @@ SetParameter @output target
     return picture;
   }
 
+  // Of the lines that were found on the world's first node.
+  float LengthShown() {
+    const CacheContainer* lines =
+        static_cast<ARenderNode&>(*world->Nodes().At(0))
+            .Attributes()
+            ->GetCacheContainer(Intern(u"ItemBuffer"), AttributeLODList::UnstylizedID(), 15);
+    if (!lines || !lines->Count()) return 0;
+    const auto& mesh = static_cast<const SimpleMesh&>(*lines->At(0)->RenderGeometry());
+    float length = 0;
+    for (int i = 0; i < mesh.VertexBuffer()->VertexCount(); i += 2) {
+      const float *a = mesh.Position(i), *b = mesh.Position(i + 1);
+      length += std::hypot(a[0] - b[0], a[1] - b[1], a[2] - b[2]);
+    }
+    return length;
+  }
+
   AutoPtr<ARenderList> world{new ARenderList};
   AutoPtr<ARenderCamera> view{camera({2, -4, 3})};
   AutoPtr<ADrawContext> context{new ADrawContext(device())};
@@ -317,30 +333,44 @@ TEST_F(Styles, ACartoonKeepsEachHue) {
 TEST_F(Styles, HiddenLinesStayHidden) {
   world = new ARenderList;
   world->AddNode(node(box(), AutoPtr<EffectInstance>(solid(1, 1, 1))));
-  const auto lengthShown = [&] {
-    const CacheContainer* lines =
-        static_cast<ARenderNode&>(*world->Nodes().At(0))
-            .Attributes()
-            ->GetCacheContainer(Intern(u"ItemBuffer"), AttributeLODList::UnstylizedID(), 15);
-    if (!lines || !lines->Count()) return 0.0f;
-    const auto& mesh = static_cast<const SimpleMesh&>(*lines->At(0)->RenderGeometry());
-    float length = 0;
-    for (int i = 0; i < mesh.VertexBuffer()->VertexCount(); i += 2) {
-      const float *a = mesh.Position(i), *b = mesh.Position(i + 1);
-      length += std::hypot(a[0] - b[0], a[1] - b[1], a[2] - b[2]);
-    }
-    return length;
-  };
   // Parallel, from -1000 to 1000.
   view->ProjMatrix(new SharedMatrix(
       ADevMatrix(mat4<float>{{0.75f, 0, 0, 0, 0, 1, 0, 0, 0, 0, 0.0005f, 0, 0, 0, 0.5f, 1}})));
   Canvas canvas;
   FindLines(view, canvas.color, canvas.depth);
-  EXPECT_NEAR(lengthShown(), 9, 0.3);
+  EXPECT_NEAR(LengthShown(), 9, 0.3);
 
   device()->Clear(kClearDepth, {}, 0.25f, 0);  // a wall in front
   FindLines(view, canvas.color, canvas.depth);
-  EXPECT_EQ(lengthShown(), 0);
+  EXPECT_EQ(LengthShown(), 0);
+}
+
+// Two squares that share an edge; one has its upper faces first, the other its lower ones.
+TEST_F(Styles, FacesThatLieOnEachOtherHaveNoLinesBetweenThem) {
+  for (const bool isTurned : {false, true}) {  // the second face of each two
+    std::vector<vec3<float>> corners, normals;
+    for (const float side : {1.0f, -1.0f}) {
+      const vec3<float> a{0, 0, 0}, b{side, 0, 0}, c{side, 1, 0}, d{0, 1, 0};
+      corners.insert(corners.end(), {a, b, c, a, c, d});
+      if (isTurned)
+        corners.insert(corners.end(), {a, d, b, b, d, c});  // and cut along the other diagonal
+      else
+        corners.insert(corners.end(), {a, b, c, a, c, d});
+    }
+    for (std::size_t i = 0; i < corners.size(); i += 3)
+      normals.insert(normals.end(), 3,
+                     cross(corners[i + 1] - corners[i], corners[i + 2] - corners[i]));
+    VertexBufferBuilder vertices(nullptr);
+    vertices.VertexFormat(FormatCache().Acquire(kVertexPosition | kVertexNormal));
+    vertices.SetVertices(int(corners.size()), &corners[0].x, &normals[0].x);
+    world = new ARenderList;
+    world->AddNode(
+        node(new SimpleMesh(kTriangleList, vertices.ToVertexBuffer(0, 0, 0), nullptr, nullptr),
+             AutoPtr<EffectInstance>(solid(1, 1, 1))));
+    Canvas canvas;
+    FindLines(view, canvas.color, canvas.depth);
+    EXPECT_NEAR(LengthShown(), 6, 0.1) << isTurned;
+  }
 }
 
 }  // namespace

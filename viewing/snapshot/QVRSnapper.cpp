@@ -27,10 +27,13 @@ namespace {
 constexpr int kTileSide = 512;  // without margins; every device has targets of that size
 constexpr int kDevicePollMilliseconds = 10, kDeviceWaitMilliseconds = 10'000;
 
-EColorWriteEnable channelsOf(ColorMask mask, bool addsAlpha) {
+// Pixels of floats begin with red, those of bytes with blue.
+EColorWriteEnable channelsOf(ColorMask mask, HdrFormat format, bool addsAlpha) {
   constexpr ColorMask kKnown[] = {kRedMask,   kGreenMask, kBlueMask,
                                   kColorMask, kAlphaMask, kColorAndAlphaMask};
   if (!std::ranges::count(kKnown, mask)) return kWriteNone;
+  if (format == kFloatChannels && (mask == kRedMask || mask == kBlueMask))
+    mask = mask == kRedMask ? kBlueMask : kRedMask;
   return EColorWriteEnable(addsAlpha ? mask | kAlphaMask : mask);
 }
 
@@ -232,9 +235,10 @@ bool QVRSnapper::snapTile() {
   if (!tile) return false;
 
   drawTile(*context, origin - Pixels{m_margin, m_margin});
+  const EColorWriteEnable channels =
+      channelsOf(m_request.mask, m_layers.format, m_request.addsAlpha);
   if (!m_renderer->copyRenderedBuffer(tile->getData(), m_layers.format, {m_margin, m_margin},
-                                      end - origin,
-                                      channelsOf(m_request.mask, m_request.addsAlpha)))
+                                      end - origin, channels))
     return false;
   ++m_tilesDrawn;
   reportProgress();

@@ -477,6 +477,25 @@ TEST_F(Snapshots, OfColoursAloneAreNotClear) {
     }
 }
 
+TEST_F(Snapshots, OfOneColourHoldThatColour) {
+  SnapperSettings settings;
+  settings.setBackgroundColor(1, 1, 1, 1);
+  snapper->setSettings(settings);
+  for (const auto& [name, written, format] :
+       {std::tuple(u"a.tif", u"a.tif", kLowDynamicRange), {u"b.tif_hdr", u"b.tif", kFloatChannels}})
+    for (const ColorMask mask : {kRedMask, kGreenMask, kBlueMask}) {
+      snapper->createTileSets(8, 8, 1, format);
+      ASSERT_TRUE(snapper->snap(8, 8, 0, mask, 0, false));
+      ASSERT_TRUE(snapper->save(folder.path(name)));
+      krPicture::Picture file;
+      ASSERT_TRUE(krPicture::load(folder.path(written).asWChar(), file));
+      int lit = 0;
+      for (int i = 0; i < 3; ++i)
+        if (file.isFloat ? file.floats[i] > 0.5f : file.bytes[i] > 127) lit |= 1 << i;
+      EXPECT_EQ(lit, mask) << "as floats: " << file.isFloat;
+    }
+}
+
 TEST_F(Snapshots, FilesTellTheirDensity) {
   SnapperSettings settings;
   settings.setDensity(kPerCentimetre, 118);

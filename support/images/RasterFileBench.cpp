@@ -48,6 +48,7 @@ void writeBareJpeg(const char* path, unsigned char* rgb) {
   record.in_color_space = JCS_RGB;
   jpeg_set_defaults(&record);
   jpeg_set_quality(&record, 100, TRUE);
+  record.comp_info[0].h_samp_factor = record.comp_info[0].v_samp_factor = 1;  // all colours
   jpeg_start_compress(&record, TRUE);
   for (int y = 0; y < kHeight; ++y, rgb += 3 * kWidth) jpeg_write_scanlines(&record, &rgb, 1);
   jpeg_finish_compress(&record);

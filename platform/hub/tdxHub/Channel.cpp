@@ -104,8 +104,8 @@ bool SocketFolder::isPrivate() const {
 }
 
 template <class Call>
-krOS::Descriptor SocketFolder::open(pid_t process, Call bindOrConnect) const {
-  const std::string path = m_path / std::to_string(process);
+krOS::Descriptor SocketFolder::open(const std::string& name, Call bindOrConnect) const {
+  const std::string path = m_path / name;
   sockaddr_un address{AF_UNIX, {}};
   if (path.size() >= sizeof address.sun_path || !isPrivate()) return krOS::Descriptor();
   path.copy(address.sun_path, path.size());
@@ -115,17 +115,26 @@ krOS::Descriptor SocketFolder::open(pid_t process, Call bindOrConnect) const {
   return result;
 }
 
+// Whoever finds a socket may call at once, so it gets the name that others look for only when it
+// listens. Either name may be left by a dead process with the same id.
 krOS::Descriptor SocketFolder::listen() const {
-  removeOwnSocket();  // left by a dead process with the same id
-  krOS::Descriptor server = open(getpid(), ::bind);
-  if (::listen(server.get(), SOMAXCONN) != 0) server.close();
+  const std::string name = std::to_string(getpid()), hidden = "." + name;
+  for (const std::string& left : {name, hidden}) remove(left);
+  krOS::Descriptor server = open(hidden, ::bind);
+  if (::listen(server.get(), SOMAXCONN) != 0 ||
+      rename((m_path / hidden).c_str(), (m_path / name).c_str()) != 0)
+    server.close();
   return server;
 }
 
-krOS::Descriptor SocketFolder::connect(pid_t process) const { return open(process, ::connect); }
+krOS::Descriptor SocketFolder::connect(pid_t process) const {
+  return open(std::to_string(process), ::connect);
+}
 
-void SocketFolder::removeOwnSocket() const {
-  if (isPrivate()) unlink((m_path / std::to_string(getpid())).c_str());
+void SocketFolder::removeOwnSocket() const { remove(std::to_string(getpid())); }
+
+void SocketFolder::remove(const std::string& name) const {
+  if (isPrivate()) unlink((m_path / name).c_str());
 }
 
 std::vector<pid_t> SocketFolder::processes() const {

@@ -68,7 +68,8 @@ class SocketFolder {
  private:
   bool isPrivate() const;
   template <class Call>
-  krOS::Descriptor open(pid_t process, Call bindOrConnect) const;
+  krOS::Descriptor open(const std::string& name, Call bindOrConnect) const;
+  void remove(const std::string& name) const;
 
   std::filesystem::path m_path;
 };

@@ -123,6 +123,24 @@ TEST_F(Hub, APartnerThatHangsOrDiesHoldsNobodyUp) {
   }));
 }
 
+TEST_F(Hub, WhoeverIsFoundCanBeCalledAtOnce) {
+  const std::string path = folders.socketOf(getpid());
+  for (int i = 0; i < 200; ++i) {
+    TdxHub_AppLink_stopServer();
+    std::binary_semaphore looks(0);
+    std::jthread caller([&] {
+      looks.release();
+      krOS::Descriptor peer;
+      do {
+        peer = connectTo(path);
+      } while (!peer && errno == ENOENT);
+      EXPECT_TRUE(peer);
+    });
+    looks.acquire();
+    ASSERT_TRUE(TdxHub_AppLink_startServerOnPort(0));
+  }
+}
+
 TEST_F(Hub, AProgramThatEndsWithoutAServerGivesNoLink) {
   folders.add("Brief", "1", "/bin/true");
   folders.add("Missing", "1", "/no/such/program");

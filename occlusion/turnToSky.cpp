@@ -55,6 +55,7 @@ constexpr float kFills = 0.75f;          // of a room's diagonal: a lining, not 
 constexpr float kMostLost = 0.02f;       // of the rays in a closed room, through its cracks
 constexpr int kMostAsked = 1000;         // bodies, for which way they are wound
 constexpr double kGap = 0.01;            // of its area, may be missing in a closed body
+constexpr double kMouth = 0.3;           // in a pot or bin
 constexpr double kFlat = 1e-6;           // of the cube of the diagonal: what rounding makes of 0
 
 struct View {
@@ -304,19 +305,21 @@ Body bodyOf(const CompactMesh& mesh, std::span<const MeshTriangle> triangles) {
     const krLinear::Vector own = cross(corner(1) - corner(0), corner(2) - corner(0));
     opening += own / 2, area += own.length() / 2;
   }
-  body.isClosed = opening.length() < kGap * area;
+  if (area > 0) body.gap = opening.length() / area;
   body.isWide = std::abs(body.volume) > kWide * std::pow(area, 1.5);
   if (std::abs(body.volume) < kFlat * std::pow(2 * body.box.halfDiagonal().length(), 3))
     body.volume = 0;
   return body;
 }
 
-// Bodies that hold others tell nothing: rooms, bowls and trays are wound to be seen from inside.
+// Bodies that hold others tell nothing: rooms, bowls and trays are wound to be seen from inside. So
+// may be open ones, unless they are wound outwards. Pots have to count then: else the leaves in
+// them decide, whose two sides may enclose a bit less than nothing.
 bool areInsideOut(std::span<const Body> bodies) {
   int lead = 0;
   for (std::size_t i = 0; i < bodies.size(); i += 1 + bodies.size() / kMostAsked) {
     const Body& body = bodies[i];
-    if (body.isClosed && body.volume != 0 &&
+    if (body.gap < (body.volume < 0 ? kGap : kMouth) && body.volume != 0 &&
         std::ranges::none_of(bodies, [&](const Body& other) { return holds(body, other); }))
       lead += (body.volume < 0) - (body.volume > 0);
   }
@@ -349,7 +352,7 @@ std::vector<bool> turnToSky(const Options& options, const Octree& octree, const 
   // A part that is inside out is turned over first. Solid walls tell that of themselves, also those
   // of a house.
   const Body walls = wallsOf(*part, pieces, own);
-  const bool areSolid = walls.isClosed && !walls.isWide && walls.volume != 0;
+  const bool areSolid = walls.gap < kGap && !walls.isWide && walls.volume != 0;
   if (areSolid ? walls.volume < 0 : areInwards)
     for (Piece& piece : pieces) piece.side *= -1;
   Options fewRays = options;

@@ -10,8 +10,8 @@ namespace krOcclusion {
 // A part, or a piece of one, as a thing that may stand in a room or be one.
 struct Body {
   krGeom::BoundingBox box;
-  double volume = 0;  // below 0 if it is wound inwards; 0 for a flat sheet
-  bool isClosed = false;
+  double volume = 0;    // below 0 if it is wound inwards; 0 for a flat sheet
+  double gap = 1;       // what is missing to close it, as a share of its area
   bool isWide = false;  // within its surface, as the solid walls around a hollow aren't
 };
 

@@ -40,6 +40,17 @@ Part makeTub() {
   return tub;
 }
 
+// A bent square with two sides, which are cut along different diagonals and so pass through each
+// other: it holds less than nothing.
+Part makeLeaf() {
+  const krGeom::MeshVertex corners[] = {{0, 0, 25}, {10, 0, 26}, {10, 10, 25}, {0, 10, 25}};
+  const int triangles[] = {0, 1, 2, 0, 2, 3, 0, 3, 1, 1, 3, 2};
+  const Mesh leaf = new krGeom::CompactMesh(4, corners, nullptr, nullptr, nullptr);
+  leaf->copyTriangles(4, triangles);
+  meshComputeNormals(*leaf);
+  return {leaf};
+}
+
 enum Side { kIn, kOut, kUp, kAsBuilt };
 
 // Of how many vertices the normal points to that side.
@@ -79,6 +90,7 @@ TEST(turnToSky, EachPieceShowsTheSideThatEyesSee) {
   const Part ground = makeBox({-200, -200, 0}, {500, 500, 0}, kCeiling);
   const Part block = makeBox({0, 0, 10}, {10, 10, 10});
   const Part bin = makeBox({0, 0, 1}, {10, 10, 20}, kAll - kCeiling);
+  const Part screen = makeBox({-20, 0, 0}, {0, 30, 40}, kLeft);
   const Part table = makeBox({30, 30, 4}, {40, 40, 0}, kCeiling);
   const struct {
     const char* name;
@@ -128,6 +140,7 @@ TEST(turnToSky, EachPieceShowsTheSideThatEyesSee) {
       {"block whose faces are there twice", block + turnedOver(block), {ground}, 1000, kOut},
       {"bin", bin, {ground}, 30, kOut},
       {"tub with a toy", makeTub(), {makeBox({10, 10, 3}, {8, 8, 6})}, 10, kAsBuilt},
+      {"screen beside a plant", screen, {bin, makeLeaf()}, 1000, kAsBuilt, false},
       {"tray", makeBox({0, 0, 1}, {30, 30, 2}, kAll - kCeiling), {ground}, 30, kIn},
       {"roof of a hall, below a canopy", roof, {room, canopy}, 2, kUp},
       {"table in a closed room", table, {room}, 30, kUp},

@@ -92,10 +92,8 @@ kr::Reference<presentation_layer_assignment> createLayer(const scene_graph_layer
       from.hasNumber() ? from.getNumber() : -1);
   layer->setVisible(from.getIsVisible());
   layer->setUUID(from.getUUID().get());
-  if (from.isSymmetric()) {
-    layer->setSymmetricInfo(from.getSymmetricPoint(), from.getSymmetricDirection());
-    layer->setSymmetric(true);
-  }
+  layer->setSymmetricInfo(from.getSymmetricPoint(), from.getSymmetricDirection());
+  layer->setSymmetric(from.isSymmetric());
   if (from.hasColour()) {
     float rgba[4];
     from.getColour(rgba);

@@ -38,10 +38,8 @@ enum FilterKind { kLayerNames, kAppearanceNames, kEntityNames };
 void copyLayer(const presentation_layer_assignment& from, scene_graph_layer& to) {
   to.initialize(const_cast<label*>(from.getName()), const_cast<text*>(from.getDescription()),
                 from.getVisible(), from.hasNumber() ? from.getNumber() : -1);
-  if (from.isSymmetric()) {
-    to.setSymmetricInfo(from.getSymmetricPoint(), from.getSymmetricDirection());
-    to.setSymmetric(true);
-  }
+  to.setSymmetricInfo(from.getSymmetricPoint(), from.getSymmetricDirection());
+  to.setSymmetric(from.isSymmetric());
   if (from.hasColour()) {
     float rgba[4];
     from.getColour(rgba);

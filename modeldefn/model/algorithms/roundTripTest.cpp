@@ -158,6 +158,20 @@ TEST(DefinitionRoundTrip, SavedInstancesKeepWhatIsTheirOwn) {
   EXPECT_EQ(made->sceneGraph.getGraph()->getLayer(0)->getUUID(), krOS::Uuid(1, 2, 3, 4));
 }
 
+// One that is off may be on again the next day.
+TEST(DefinitionRoundTrip, ALayerKeepsThePlaneOfItsMirror) {
+  TestDefinition d;
+  const auto half = pointLeaf("half");
+  d.product({half});
+  d.layer("pair", {half.get()})->setSymmetricInfo({1, 2, 3}, krLinear::Normal::xAxis);
+  const kr::Reference<model> made = definitionOf(*savedAndRead(*d.owner));
+  made->sceneGraph.required(false);
+  const scene_graph_layer& layer = *made->sceneGraph.getGraph()->getLayer(0);
+  EXPECT_FALSE(layer.isSymmetric());
+  EXPECT_EQ(layer.getSymmetricPoint(), Point(1, 2, 3));
+  EXPECT_EQ(layer.getSymmetricDirection(), krLinear::Normal::xAxis);
+}
+
 TEST(DefinitionRoundTrip, WhatOneInstanceHidesStaysInTheOthers) {
   for (const int hiding : {0, 1, 2, 3}) {
     TestDefinition d;

@@ -195,6 +195,43 @@ TEST(Manifold, AHousingOfTwoHalvesStaysHollow) {
   EXPECT_TRUE(isSolid(*withoutInsideFaces(t), 96 + 24, 64 - 8));
 }
 
+void addMiddleOfFrame(Topology& t, double z) {
+  const std::vector<Vertex> corners{vertexAt(t, {1, 1, z}), vertexAt(t, {3, 1, z}),
+                                    vertexAt(t, {3, 3, z}), vertexAt(t, {1, 3, z})};
+  makePolygonFace(t, Normal::zAxis, addLoop(t, t.allocFace(nullptr), corners).face());
+}
+
+void extrudeFrom(Topology& t, double z, bool withFrame, bool withMiddle, double height) {
+  kr::set<Entity> level;
+  for (Face face = t.firstFace(); face; face = t.next(face))
+    if ((loopsOf(face).size() == 2 ? withFrame : withMiddle) &&
+        std::ranges::all_of(coedgesOf(face), [&](Coedge c) { return c.v1().position().z == z; }))
+      level.insert(face);
+  Expansion chosen(level);
+  extrude(t, chosen, {0, 0, height}, tolerances());
+}
+
+// All have a floor, something on it and a plate over that. The pin is sunk into the floor.
+TEST(Manifold, UnderAPlateAHousingStaysHollowAndAPinBecomesSolid) {
+  enum Kind { kBlock, kPin, kHousing };
+  for (const Kind kind : {kBlock, kPin, kHousing}) {
+    kr::Reference<Topology> t = new Topology;
+    addFrame(*t);
+    addMiddleOfFrame(*t, 0);
+    extrudeFrom(*t, 0, true, true, 1);
+    t = withoutInsideFaces(*t);
+    if (kind == kPin) extrudeFrom(*t, 1, false, true, -0.5);
+    extrudeFrom(*t, 1, true, kind != kHousing, 2);
+    if (kind == kHousing) {
+      t = withoutInsideFaces(*t);
+      addMiddleOfFrame(*t, 3);
+    }
+    extrudeFrom(*t, 3, true, true, 1);
+    t = withoutInsideFaces(*t);
+    EXPECT_TRUE(kind == kHousing ? isSolid(*t, 96 + 24, 64 - 8) : isSolid(*t, 96, 64)) << kind;
+  }
+}
+
 void reverseEverySecondFace(Topology& t) {
   bool turn = false;
   for (Face face = t.firstFace(); face; face = t.next(face))

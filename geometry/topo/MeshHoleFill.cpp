@@ -471,6 +471,14 @@ void moveSelection(const BitVector& triangles, const BitVector& vertices, const 
   }
 }
 
+int countLoops(const MeshBoundaries& boundaries, const kr::list<int>& loops) {
+  const std::set<int> given(loops.begin(), loops.end());
+  return int(std::ranges::count_if(
+      given, [&](int loop) { return loop >= 0 && loop < boundaries.size(); }));
+}
+
+// Returns how many of the loops are closed. Where parts touch in corners, these aren't as many as
+// the rims that are filled.
 int fillLoops(CompactMesh& mesh, const MeshAdjTris& adjacency, const MeshAdjVertices& neighbours,
               const MeshBoundaries& boundaries, const kr::list<int>& loops, HoleQuality quality,
               krUtil::Progress& progress, Movement& movement) {
@@ -504,7 +512,7 @@ int fillLoops(CompactMesh& mesh, const MeshAdjTris& adjacency, const MeshAdjVert
   const BitVector selectedVertices = mesh.getSelectedVertices();
   region.merge(movement.vertexMap, nullptr);
   moveSelection(selectedTriangles, selectedVertices, movement, mesh);
-  return numFilled;
+  return std::max(1, countLoops(boundaries, loops) - (rings.size() - numFilled));
 }
 
 // The holes that share an edge with one of the given loops, whose vertices `places` leads to
@@ -545,12 +553,6 @@ struct Surface {
   MeshBoundaries boundaries;
 };
 
-int countLoops(const MeshBoundaries& boundaries, const kr::list<int>& loops) {
-  const std::set<int> given(loops.begin(), loops.end());
-  return int(std::ranges::count_if(
-      given, [&](int loop) { return loop >= 0 && loop < boundaries.size(); }));
-}
-
 // Gives each body a vertex of its own where they touch in a corner.
 void partCorners(CompactMesh& mesh) {
   MeshAdjTris adjacency;
@@ -571,14 +573,12 @@ int fillJoined(CompactMesh& mesh, const Remap& joined, const MeshBoundaries& bou
   const Surface surface(whole, places);
   const kr::list<int> holes =
       findHoles([&](int v) { return places(joined(v)); }, boundaries, loops, surface.boundaries);
-  const int numRings =
-      findHoleRings(surface.mesh, surface.adjacency, surface.boundaries, holes).size();
-  const int numFilled = meshHoleFill(whole, surface.adjacency, surface.neighbours,
+  const int numClosed = meshHoleFill(whole, surface.adjacency, surface.neighbours,
                                      surface.boundaries, holes, quality, progress);
-  if (numFilled == 0) return 0;
+  if (numClosed == 0) return 0;
   partCorners(whole);
   meshSwap(mesh, whole);
-  return std::max(1, countLoops(boundaries, loops) - (numRings - numFilled));
+  return std::max(1, countLoops(boundaries, loops) - (holes.size() - numClosed));
 }
 
 }  // namespace

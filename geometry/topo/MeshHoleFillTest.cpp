@@ -290,7 +290,7 @@ TEST_F(MeshHoleFillTest, WhatHangsInAHoleBecomesPartOfIt) {
     for (int b = 0; b < m_boundaries.size(); ++b) {
       if (b != outer) holes.append(b);
     }
-    EXPECT_GT(fill(kTriangulated, holes), 0);
+    EXPECT_EQ(fill(kTriangulated, holes), holes.size());
     compute();
     EXPECT_EQ(m_boundaries.size(), 1) << round;
     EXPECT_EQ(m_mesh.getNumTriangles(), numTriangles) << round;

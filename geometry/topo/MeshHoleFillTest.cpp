@@ -483,13 +483,13 @@ TEST_F(MeshHoleFillTest, PicturesGoOnThroughAHoleOnTheirSeam) {
     ASSERT_EQ(m_boundaries.size(), 2);
     const int hole = m_boundaries.getLength(0) < m_boundaries.getLength(1) ? 0 : 1;
     EXPECT_EQ(fill(quality, {hole}), 1);
-    int numRight = 0;
     for (int t = numTriangles; t < m_mesh.getNumTriangles(); ++t) {
       const MeshTriangle& corners = m_mesh.getTriangles()[t];
       const bool isRight = m_mesh.getUVs()[corners[0]].u > 15;
-      numRight += isRight;
+      float sum = 0;
       for (const int v : corners.vertices) {
         const MeshVertex p = m_mesh.getVertices()[v];
+        sum += p.x;
         const MeshUV uv = m_mesh.getUVs()[v], expected = pictureAt(p.x, p.y, isRight);
         EXPECT_NEAR(uv.u, expected.u, 1e-4);
         EXPECT_NEAR(uv.v, expected.v, 1e-4);
@@ -498,9 +498,8 @@ TEST_F(MeshHoleFillTest, PicturesGoOnThroughAHoleOnTheirSeam) {
         EXPECT_NEAR(m_mesh.getColours()[v].r, p.x, 1e-4);
         EXPECT_NEAR(m_mesh.getColours()[v].g, p.y, 1e-4);
       }
+      EXPECT_EQ(isRight, sum > 3 * 6);
     }
-    EXPECT_GT(numRight, 5);
-    EXPECT_LT(numRight, m_mesh.getNumTriangles() - numTriangles - 5);
   }
 }
 

@@ -53,8 +53,7 @@ struct Measure {
   double turn;   // what a radian of angle costs at a vertex
   double start;  // the first vertex, as a share of all
 };
-constexpr Measure kMeasures[] = {{0.5, 0}, {0.15, 0.3}, {1.5, 0.6}};
-constexpr Measure kForManyPanes = {0.05, 0.1};  // in a window; it finds wrong flaps
+constexpr Measure kMeasures[] = {{0.5, 0}, {0.15, 0.3}, {1.5, 0.6}, {0.05, 0.1}};
 
 class OrderSearch {
  public:
@@ -434,19 +433,15 @@ std::vector<GraphLoop> OrderSearch::faces() const {
 }  // namespace
 
 std::vector<GraphLoop> facesOf(const CurveGraph& graph) {
-  const auto isWhole = [&](const std::vector<GraphLoop>& faces) {
-    return graph.areAllPanels(faces) && graph.unusedBy(faces) == 0;
-  };
   OrderSearch search(graph);
   std::vector<GraphLoop> best;
   for (const Measure& measure : kMeasures) {
     std::vector<GraphLoop> faces = search.facesBy(measure);
-    if (isWhole(faces)) return faces;
+    if (graph.areAllPanels(faces) && graph.unusedBy(faces) == 0) return faces;
     if (best.empty() || worthOf(graph, faces) > worthOf(graph, best) + kClearly)
       best = std::move(faces);
   }
-  std::vector<GraphLoop> last = search.facesBy(kForManyPanes);
-  return isWhole(last) ? last : best;
+  return best;
 }
 
 }  // namespace krModeling::surfacing

@@ -211,24 +211,17 @@ void extrudeFrom(Topology& t, double z, bool withFrame, bool withMiddle, double 
   extrude(t, chosen, {0, 0, height}, tolerances());
 }
 
-// All have a floor, something on it and a plate over that. The pin is sunk into the floor.
-TEST(Manifold, UnderAPlateAHousingStaysHollowAndAPinBecomesSolid) {
-  enum Kind { kBlock, kPin, kHousing };
-  for (const Kind kind : {kBlock, kPin, kHousing}) {
+// Into the plate, from a part of its top, which then grows into a head or gets a cover.
+TEST(Manifold, SunkPinsBecomePartOfTheBody) {
+  for (const bool isCovered : {false, true}) {
     kr::Reference<Topology> t = new Topology;
     addFrame(*t);
     addMiddleOfFrame(*t, 0);
-    extrudeFrom(*t, 0, true, true, 1);
+    extrudeFrom(*t, 0, true, true, 2);
     t = withoutInsideFaces(*t);
-    if (kind == kPin) extrudeFrom(*t, 1, false, true, -0.5);
-    extrudeFrom(*t, 1, true, kind != kHousing, 2);
-    if (kind == kHousing) {
-      t = withoutInsideFaces(*t);
-      addMiddleOfFrame(*t, 3);
-    }
-    extrudeFrom(*t, 3, true, true, 1);
-    t = withoutInsideFaces(*t);
-    EXPECT_TRUE(kind == kHousing ? isSolid(*t, 96 + 24, 64 - 8) : isSolid(*t, 96, 64)) << kind;
+    extrudeFrom(*t, 2, false, true, -1);
+    extrudeFrom(*t, 2, isCovered, true, 1);
+    EXPECT_TRUE(isSolid(*withoutInsideFaces(*t), isCovered ? 80 : 72, isCovered ? 48 : 36));
   }
 }
 

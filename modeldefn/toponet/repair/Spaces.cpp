@@ -3,8 +3,6 @@
 // a negative one.
 #include "modeldefn/toponet/repair/Spaces.h"
 
-#include <set>
-
 #include "geometry/mesh/elements/JoinedSets.h"
 #include "krLinear/operations.h"
 #include "modeldefn/toponet/convert/ToKernel.h"
@@ -27,11 +25,6 @@ bool hasOnlyJoints(Face face) {
   });
 }
 
-bool hasNoJoints(Face face) {
-  return std::ranges::none_of(coedgesOf(face),
-                              [](Coedge side) { return side.edge().numCoedges() > 2; });
-}
-
 // The way into a face from a point of its edge, to the left of the step seen from the front. Of
 // faces that touch there, it shows a step further on how they part.
 Vector inwardsFrom(const Point& point, const Vector& step, Face face) {
@@ -51,10 +44,9 @@ class Spaces {
 
  private:
   struct Space {
-    double volume = 0;      // below 0 around a body
-    bool isCut = false;     // by a sheet that has the space on both sides
-    bool isCell = false;    // for certain, not a cavity: it is cut or has an outer face
-    bool isPocket = false;  // its floor was there before the lid, and no joint touches it
+    double volume = 0;    // below 0 around a body
+    bool isCut = false;   // by a sheet that has the space on both sides
+    bool isCell = false;  // for certain, not a cavity: it is cut or has an outer face
   };
 
   void add(Face face);
@@ -66,7 +58,6 @@ class Spaces {
   void joinAround(Edge edge);
   void measure();
   void findCells();
-  void findPockets();
 
   std::vector<Face> m_faces;
   std::vector<krNQ::NQSharedHandle<nq_face>> m_kernelFaces;
@@ -82,7 +73,6 @@ Spaces::Spaces(const Topology& topology) {
     if (edge.curve()) joinAround(edge);
   measure();
   findCells();
-  findPockets();
 }
 
 // A hole that a host has wound the wrong way is turned round here, as it makes no difference to the
@@ -155,29 +145,13 @@ void Spaces::findCells() {
   }
 }
 
-// Faces come in the order of their creation. A pocket had its floor before the lid; a pin that was
-// sunk into the body grew from the face that covers it.
-void Spaces::findPockets() {
-  std::set<const Space*> lidded;
-  for (int i = 0; i < int(m_faces.size()); ++i) {
-    Space &behind = spaceBehind(i), &before = spaceBefore(i);
-    Space& inner = behind.isCell ? before : behind;
-    if (hasOnlyJoints(m_faces[i]))
-      lidded.insert({&behind, &before});
-    else if (behind.isCell != before.isCell && hasNoJoints(m_faces[i]) && !lidded.contains(&inner))
-      inner.isPocket = true;
-  }
-}
-
-// Spaces, neither cut nor pockets, on both sides of a face that has only joints become one, and all
-// of these that hold a cell are solid. What still parts two spaces then bounds a cavity. A sheet
-// with an edge of its own stays.
+// Uncut spaces on both sides of a face that has only joints become one, and all that hold a cell
+// are solid. What still parts two spaces then bounds a cavity. A sheet with an edge of its own
+// stays.
 std::vector<Face> Spaces::insideFaces() {
-  const auto mayBeSolid = [](const Space& space) { return !space.isCut && !space.isPocket; };
   krGeom::JoinedSets emptied = m_joined;
   for (int i = 0; i < int(m_faces.size()); ++i)
-    if (isWithin(i) && mayBeSolid(spaceBehind(i)) && mayBeSolid(spaceBefore(i)) &&
-        hasOnlyJoints(m_faces[i]))
+    if (isWithin(i) && !spaceBehind(i).isCut && !spaceBefore(i).isCut && hasOnlyJoints(m_faces[i]))
       emptied.join(2 * i, 2 * i + 1);
   std::vector<bool> isSolid(2 * m_faces.size());
   for (int side = 0; side < int(isSolid.size()); ++side)

@@ -225,6 +225,22 @@ TEST(Manifold, SunkPinsBecomePartOfTheBody) {
   }
 }
 
+// Its floor and walls are cleaned before they get a lid. A block is made alike.
+TEST(Manifold, AHousingStaysHollowUnderItsLid) {
+  for (const bool isHousing : {false, true}) {
+    kr::Reference<Topology> t = new Topology;
+    addFrame(*t);
+    addMiddleOfFrame(*t, 0);
+    extrudeFrom(*t, 0, true, true, 1);
+    extrudeFrom(*t, 1, true, !isHousing, 2);
+    t = withoutInsideFaces(*t);
+    if (isHousing) addMiddleOfFrame(*t, 3);
+    extrudeFrom(*t, 3, true, true, 1);
+    EXPECT_TRUE(
+        isSolid(*withoutInsideFaces(*t), isHousing ? 96 + 24 : 96, isHousing ? 64 - 8 : 64));
+  }
+}
+
 void reverseEverySecondFace(Topology& t) {
   bool turn = false;
   for (Face face = t.firstFace(); face; face = t.next(face))

@@ -25,6 +25,11 @@ bool hasOnlyJoints(Face face) {
   });
 }
 
+bool hasNoJoints(Face face) {
+  return std::ranges::none_of(coedgesOf(face),
+                              [](Coedge side) { return side.edge().numCoedges() > 2; });
+}
+
 // The way into a face from a point of its edge, to the left of the step seen from the front. Of
 // faces that touch there, it shows a step further on how they part.
 Vector inwardsFrom(const Point& point, const Vector& step, Face face) {
@@ -44,9 +49,11 @@ class Spaces {
 
  private:
   struct Space {
-    double volume = 0;    // below 0 around a body
-    bool isCut = false;   // by a sheet that has the space on both sides
-    bool isCell = false;  // for certain, not a cavity: it is cut or has an outer face
+    double volume = 0;      // below 0 around a body
+    bool isCut = false;     // by a sheet that has the space on both sides
+    bool isCell = false;    // for certain, not a cavity: it is cut or has an outer face
+    bool looksOut = true;   // with all its faces, as cleaning leaves a body
+    bool isPocket = false;  // of such a body, and was covered later
   };
 
   void add(Face face);
@@ -58,6 +65,7 @@ class Spaces {
   void joinAround(Edge edge);
   void measure();
   void findCells();
+  void findPockets();
 
   std::vector<Face> m_faces;
   std::vector<krNQ::NQSharedHandle<nq_face>> m_kernelFaces;
@@ -73,6 +81,7 @@ Spaces::Spaces(const Topology& topology) {
     if (edge.curve()) joinAround(edge);
   measure();
   findCells();
+  findPockets();
 }
 
 // A hole that a host has wound the wrong way is turned round here, as it makes no difference to the
@@ -145,13 +154,26 @@ void Spaces::findCells() {
   }
 }
 
-// Uncut spaces on both sides of a face that has only joints become one, and all that hold a cell
-// are solid. What still parts two spaces then bounds a cavity. A sheet with an edge of its own
-// stays.
+// A peg in a body has the same faces as a pocket under a plate, but they look out of the peg.
+void Spaces::findPockets() {
+  for (int i = 0; i < int(m_faces.size()); ++i)
+    if (&spaceBehind(i) != &spaceBefore(i)) spaceBefore(i).looksOut = false;
+  for (int i = 0; i < int(m_faces.size()); ++i) {
+    const Space& behind = spaceBehind(i);
+    if (isWithin(i) && behind.isCell && behind.looksOut && hasNoJoints(m_faces[i]))
+      spaceBefore(i).isPocket = true;
+  }
+}
+
+// Spaces, neither cut nor pockets, on both sides of a face that has only joints become one, and all
+// that hold a cell are solid. What still parts two spaces then bounds a cavity. A sheet with an
+// edge of its own stays.
 std::vector<Face> Spaces::insideFaces() {
+  const auto mayBeSolid = [](const Space& space) { return !space.isCut && !space.isPocket; };
   krGeom::JoinedSets emptied = m_joined;
   for (int i = 0; i < int(m_faces.size()); ++i)
-    if (isWithin(i) && !spaceBehind(i).isCut && !spaceBefore(i).isCut && hasOnlyJoints(m_faces[i]))
+    if (isWithin(i) && mayBeSolid(spaceBehind(i)) && mayBeSolid(spaceBefore(i)) &&
+        hasOnlyJoints(m_faces[i]))
       emptied.join(2 * i, 2 * i + 1);
   std::vector<bool> isSolid(2 * m_faces.size());
   for (int side = 0; side < int(isSolid.size()); ++side)

@@ -166,6 +166,19 @@ void moveTriangles(CompactMesh& mesh, const Remap& triangles) {
   mesh.resizeTriangleArray(triangles.getRangeSize());
 }
 
+void gatherTriangles(CompactMesh& mesh, std::span<const int> from) {
+  const CompactMesh before = mesh;
+  mesh.resizeTriangleArray(int(from.size()));
+  BitVector selected(mesh.getNumTriangles());
+  for (int t = 0; t < mesh.getNumTriangles(); ++t) {
+    mesh.getTriangles()[t] = before.getTriangles()[from[t]];
+    if (mesh.getTriangleNormals())
+      mesh.getTriangleNormals()[t] = before.getTriangleNormals()[from[t]];
+    if (before.getSelectedTriangles().isBitSet(from[t])) selected.setBit(t);
+  }
+  if (before.getSelectedTriangles().numSet() > 0) mesh.getSelectedTriangles().swap(selected);
+}
+
 void renumberVertices(CompactMesh& mesh, const Remap& vertices) {
   vertices(mesh.getTrianglesRaw(), 3 * mesh.getNumTriangles());
   vertices(mesh.getTriStripPoints(), mesh.getNumTriStripPoints());

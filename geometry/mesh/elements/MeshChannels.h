@@ -1,6 +1,7 @@
 #pragma once
 
 #include <bit>
+#include <span>
 
 #include "krGeom/CompactMesh.h"
 
@@ -43,6 +44,10 @@ void moveVertices(PointMesh& mesh, const Remap& vertices);
 
 // The same for triangles with their normals and selection.
 void moveTriangles(CompactMesh& mesh, const Remap& triangles);
+
+// Triangle k becomes what from[k] was, with its normal and selection. Some may go, or come several
+// times.
+void gatherTriangles(CompactMesh& mesh, std::span<const int> from);
 
 // Gives the vertices of all primitives their new numbers, from 0 on. Lines that lose an end go, and
 // line strips keep the stretches between the vertices they lose. Triangles, strips, fans and

@@ -1,5 +1,9 @@
 #include "geometry/mesh/elements/MeshInterpolate.h"
 
+#include <algorithm>
+
+#include "geometry/mesh/elements/MeshNormalize.h"
+
 namespace krGeom {
 
 void meshInterpolate(const MeshAttributes& channel, int i0, int i1, int i2, float s, float t,
@@ -22,6 +26,22 @@ void meshInterpolate(const CompactMesh& mesh, int triangle, float s, float t, Me
   const MeshUV &a = uvs[corners[0]], &b = uvs[corners[1]], &c = uvs[corners[2]];
   out.u = (1 - s - t) * a.u + s * b.u + t * c.u;
   out.v = (1 - s - t) * a.v + s * b.v + t * c.v;
+}
+
+void appendVertexBlends(PointMesh& mesh, std::span<const VertexBlend> blends) {
+  const int first = mesh.getNumVertices();
+  mesh.resizeVertexArray(first + int(blends.size()));
+  for (int k = 0; k < int(blends.size()); ++k) {
+    const auto& [vertices, s, t, place] = blends[k];
+    mesh.getVertices()[first + k].set(place.x, place.y, place.z);
+    for (int i = 1; MeshAttributes* channel = mesh.getAttributes(i); ++i)
+      meshInterpolate(*channel, vertices[0], vertices[1], vertices[2], float(s), float(t), *channel,
+                      first + k);
+    BitVector& selected = mesh.getSelectedVertices();
+    if (std::ranges::all_of(vertices, [&](int v) { return selected.isBitSet(v); }))
+      selected.setBit(first + k);
+  }
+  if (mesh.getNormals()) meshNormalize(mesh.getNormalsRaw() + 3L * first, int(blends.size()));
 }
 
 }  // namespace krGeom

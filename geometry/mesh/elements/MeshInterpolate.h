@@ -1,5 +1,7 @@
 #pragma once
 
+#include <span>
+
 #include "krGeom/CompactMesh.h"
 
 namespace krGeom {
@@ -10,5 +12,13 @@ void meshInterpolate(const MeshAttributes& channel, int i0, int i1, int i2, floa
                      MeshAttributes& out, int d);
 // The same of the UVs at a triangle's corners; 0 without UVs.
 void meshInterpolate(const CompactMesh& mesh, int triangle, float s, float t, MeshUV& out);
+
+struct VertexBlend {  // of what a mesh has at three vertices
+  int vertices[3];
+  double s, t;  // shares of the last two
+  krLinear::Point place;
+};
+// Adds them in every channel. One is selected if all three are.
+void appendVertexBlends(PointMesh& mesh, std::span<const VertexBlend> blends);
 
 }  // namespace krGeom

@@ -62,8 +62,8 @@ constexpr double kShort = 33 * kStep;
 // moved a line.
 constexpr double kNarrow = 5 * kShort;
 
-// How deep triangles may cross that count as touching, and how wide the slits are that needles
-// leave: points move twice by kShort.
+// How deep triangles may cross that count as touching, and how wide slits are that are closed:
+// points move twice by kShort.
 constexpr double kTouching = 70 * kStep;
 
 }  // namespace lengths

@@ -2,9 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
-#include <map>
 #include <span>
-#include <unordered_map>
 
 #include "geometry/mesh/connectivity/MeshAdjacency.h"
 #include "geometry/mesh/elements/TriangleEdges.h"
@@ -56,53 +54,6 @@ Vector askew(const Vector& v) {
   return {v.x - kSkewX * v.z, v.y - kSkewY * v.z, v.z};
 }
 
-// Whether a loop is as good as a line between its ends. Its area wouldn't tell that of many needles
-// together, around which it runs to and fro.
-bool isSlit(std::span<const Stretch> stretches, const std::vector<int>& loop) {
-  const auto farthestFrom = [&](const Point& from) {
-    return stretches[*std::ranges::max_element(
-                         loop, {}, [&](int i) { return distance2(stretches[i].places[0], from); })]
-        .places[0];
-  };
-  const Point end = farthestFrom(stretches[loop[0]].places[0]);
-  const Vector way = farthestFrom(end) - end;
-  return std::ranges::all_of(loop, [&](int i) {
-    const auto& [points, places, reach] = stretches[i];
-    return cross(places[0] - end, way).length() <= lengths::kTouching * reach * way.length();
-  });
-}
-
-// Slits may meet at a corner. So the way goes on where it leads back the most, and what comes round
-// to a place is a loop of its own. At each place as many stretches begin as end.
-std::vector<std::vector<int>> partLoops(std::span<const Stretch> stretches,
-                                        const std::vector<int>& joined) {
-  std::multimap<int, int> beginsAt;
-  for (const int i : joined) beginsAt.insert({stretches[i].points[0], i});
-  const auto directionOf = [&](int i) {
-    return Normal(stretches[i].places[1] - stretches[i].places[0]);
-  };
-  std::vector<std::vector<int>> loops;
-  std::vector<int> way;
-  std::unordered_map<int, std::size_t> positions;  // on the way, by the points that begin there
-  while (!beginsAt.empty()) {
-    const int point = way.empty() ? beginsAt.begin()->first : stretches[way.back()].points[1];
-    const auto [first, last] = beginsAt.equal_range(point);
-    const auto next = std::min_element(first, last, [&](const auto& a, const auto& b) {
-      return !way.empty() && directionOf(way.back()) * directionOf(a.second) <
-                                 directionOf(way.back()) * directionOf(b.second);
-    });
-    positions[point] = way.size();
-    way.push_back(next->second);
-    beginsAt.erase(next);
-    const auto start = positions.find(stretches[way.back()].points[1]);
-    if (start == positions.end()) continue;
-    const std::vector<int>& loop = loops.emplace_back(way.begin() + start->second, way.end());
-    way.resize(start->second);
-    for (const int i : loop) positions.erase(stretches[i].points[0]);
-  }
-  return loops;
-}
-
 CompactMesh makeSurface(const CompactMesh& mesh, const MeshPieces& pieces) {
   std::vector<int> numbers(3 * mesh.getNumTriangles(), -1), vertices;
   CompactMesh surface;
@@ -121,7 +72,7 @@ CompactMesh makeSurface(const CompactMesh& mesh, const MeshPieces& pieces) {
 
 }  // namespace
 
-GrownPieces::GrownPieces(const CompactMesh& mesh, const MeshPieces& pieces, bool mayHaveSlits)
+GrownPieces::GrownPieces(const CompactMesh& mesh, const MeshPieces& pieces)
     : m_surface(makeSurface(mesh, pieces)), m_pieces(pieces.size()) {
   meshTriAdjTris(m_surface, m_neighbours);
   for (int t = 0; t < m_surface.getNumTriangles(); ++t) {
@@ -132,13 +83,11 @@ GrownPieces::GrownPieces(const CompactMesh& mesh, const MeshPieces& pieces, bool
     m_places.push_back(m_surface.getVertices()[v].asPoint());
   findBoxes();
   findReaches();
-  std::vector<int> openSides;
-  for (int side = 0; side < 3 * m_surface.getNumTriangles(); ++side)
-    if (!isClosedAt(side)) openSides.push_back(side);
-  if (mayHaveSlits && !openSides.empty())
-    findSlits(openSides);
-  else
-    for (const int side : openSides) m_pieces[m_pieceOf[side / 3]].isBody = false;
+  for (int side = 0; side < 3 * m_surface.getNumTriangles(); ++side) {
+    if (isClosedAt(side)) continue;
+    m_openSides.push_back(side);
+    m_pieces[m_pieceOf[side / 3]].isBody = false;
+  }
   Range3d all;
   for (const Piece& piece : m_pieces) all.unite(piece.box);
   // Slits that stay in joints are smaller than both: they have no side to cut, and don't show.
@@ -198,7 +147,8 @@ void GrownPieces::addToPiece(int t) {
 // Whether just one neighbour goes on there, wound alike.
 bool GrownPieces::isClosedAt(int side) const {
   const int t = side / 3;
-  const auto [from, to] = endsOf(side);
+  const int from = m_surface.getTriangles()[t][side % 3];
+  const int to = m_surface.getTriangles()[t][nextCorner(side % 3)];
   int numAlike = 0, numOthers = 0;
   for (const int other : std::span(m_neighbours.triIndices(t), m_neighbours.numTris(t))) {
     const MeshTriangle& corners = m_surface.getTriangles()[other];
@@ -206,43 +156,6 @@ bool GrownPieces::isClosedAt(int side) const {
     numOthers += findDirectedEdge(corners, from, to) >= 0;
   }
   return numAlike == 1 && numOthers == 0;
-}
-
-std::array<int, 2> GrownPieces::endsOf(int side) const {
-  const MeshTriangle& corners = m_surface.getTriangles()[side / 3];
-  return {corners[side % 3], corners[nextCorner(side % 3)]};
-}
-
-// Slits are loops of open sides that enclose nothing, also those of needles that are wound wrongly.
-// Where two meet, a triangle may hang on the others by no side and have vertices of its own, so
-// the loops lead from place to place. Pieces with other loops are sheets. Two sides back to back
-// hide no needle: they are the rim of a sheet that is drawn for both sides.
-void GrownPieces::findSlits(const std::vector<int>& openSides) {
-  const MeshPlaces places(m_surface);
-  std::map<std::array<int, 2>, int> numbers;  // of the pieces' places
-  std::vector<Stretch> stretches;
-  for (const int side : openSides) {
-    const int piece = m_pieceOf[side / 3];
-    Stretch& stretch = stretches.emplace_back();
-    stretch.reach = m_pieces[piece].reach;
-    for (const int i : {0, 1}) {
-      const int vertex = endsOf(side)[i];
-      stretch.places[i] = m_places[vertex];
-      stretch.points[i] =
-          numbers.try_emplace({piece, places(vertex)}, int(numbers.size())).first->second;
-    }
-  }
-  for (const StretchLoop& joined : joinStretches(stretches)) {
-    const bool areAllOne = isSlit(stretches, joined.stretches);
-    for (std::vector<int>& loop : partLoops(stretches, joined.stretches)) {
-      const bool isOne = areAllOne || (loop.size() > 2 && isSlit(stretches, loop));
-      for (int& i : loop) i = openSides[i];
-      if (isOne)
-        m_slits.push_back(std::move(loop));
-      else
-        m_pieces[m_pieceOf[loop[0] / 3]].isBody = false;
-    }
-  }
 }
 
 void GrownPieces::findScraps(const MeshPieces& pieces) {

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <array>
 #include <random>
 #include <vector>
 
@@ -28,8 +27,7 @@ class GrownPieces {
     bool isTool() const { return isBody && volume < 0; }
   };
 
-  // A body may have open slits, as needles leave them in joints, if that is wanted.
-  GrownPieces(const CompactMesh& mesh, const MeshPieces& pieces, bool mayHaveSlits = false);
+  GrownPieces(const CompactMesh& mesh, const MeshPieces& pieces);
 
   // The mesh with one vertex for all corners that hang together there, so that no two pieces share
   // any.
@@ -38,8 +36,8 @@ class GrownPieces {
   const Piece& operator[](int piece) const { return m_pieces[piece]; }
   Piece& operator[](int piece) { return m_pieces[piece]; }
   int pieceOf(int triangle) const { return m_pieceOf[triangle]; }
-  // Each is a loop of open sides 3 t + i, if pieces may have any.
-  const std::vector<std::vector<int>>& slits() const { return m_slits; }
+  // The sides 3 t + i at which not just one neighbour goes on, wound alike.
+  const std::vector<int>& openSides() const { return m_openSides; }
 
   void sort(const std::vector<int>& order);  // the piece order[i] gets the number i
 
@@ -66,15 +64,13 @@ class GrownPieces {
   void findReaches();
   int passesOut(int t, const krLinear::Point& p, bool isBefore) const;
   bool isClosedAt(int side) const;
-  std::array<int, 2> endsOf(int side) const;
-  void findSlits(const std::vector<int>& openSides);
 
   static constexpr std::size_t kRun = 32;
 
   CompactMesh m_surface;
   MeshTriAdjTris m_neighbours;
   Array<int> m_pieceOf;
-  std::vector<std::vector<int>> m_slits;
+  std::vector<int> m_openSides;
   std::vector<Piece> m_pieces;
   std::vector<krLinear::Point> m_places;
   std::mt19937 m_random;

@@ -19,6 +19,7 @@
 #include "geometry/mesh/repair/MeshCompact.h"
 #include "geometry/mesh/repair/MeshOrient.h"
 #include "geometry/mesh/repair/MeshReplace.h"
+#include "geometry/mesh/repair/MeshSlits.h"
 #include "geometry/mesh/repair/MeshUnite.h"
 #include "krLinear/operations.h"
 #include "krUtil/Progress.h"
@@ -253,9 +254,16 @@ bool MeshRepair::touchAfterUniting() {
   return !m_triedUniting;
 }
 
+// So what is a body but for them is united, too.
+bool MeshRepair::closeSlits() {
+  if (!meshCloseSlits(*m_mesh, MeshPieces(*m_mesh))) return false;
+  m_characteristics->reset(MeshCharacteristics::kAllTests);
+  return true;
+}
+
 bool MeshRepair::repairAll(bool* isRepaired) {
   constexpr int kMostRounds = 3;  // each cuts what touches into finer slivers
-  bool isChanged = false, isSound = false;
+  bool isChanged = m_checksSelfIntersection && closeSlits(), isSound = false;
   for (int round = 0; round < kMostRounds && !isSound; ++round) {
     int fault = findNextFault();
     for (; canRepair(fault) && repair(fault); fault = findNextFault()) isChanged = true;

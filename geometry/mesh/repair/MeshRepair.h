@@ -25,13 +25,14 @@ namespace krGeom {
 // that are double or without area, edges of more than two triangles, mixed winding, and if wanted
 // triangles that cross and sharp folds. Copies share the characteristics.
 //
-// Holes are no fault. Bodies that cross become one, and a sheet stays whole where something goes
-// through it (meshUniteFoundBodies). Where each triangle has corners of its own, as in many files,
-// only those of closed bodies are joined, and only to unite or turn them: call meshCompact before,
-// or doubles and what is wound wrongly beside a hole aren't found. To unite or cut what you model
-// yourself, call meshUniteBodies: here order means nothing, and what is inside out is a cavity or
-// was wound wrongly. A closed body that stands by itself is turned, too, if another one faces
-// outwards. What crosses by less than 4.2e-6 of the largest coordinate of all that touches it
+// Holes are no fault, but where crossing is checked, repairAll() closes slits of bodies as narrow
+// as rounding makes them. Bodies that cross become one, and a sheet stays whole where something
+// goes through it (meshUniteFoundBodies). Where each triangle has corners of its own, as in many
+// files, only those of closed bodies are joined, and only to unite or turn them: call meshCompact
+// before, or doubles and what is wound wrongly beside a hole aren't found. To unite or cut what you
+// model yourself, call meshUniteBodies: here order means nothing, and what is inside out is a
+// cavity or was wound wrongly. A closed body that stands by itself is turned, too, if another one
+// faces outwards. What crosses by less than 4.2e-6 of the largest coordinate of all that touches it
 // counts as touching, and so do bodies that share an edge: they stay. A body inside another that it
 // doesn't touch stays, and so counts twice in a volume. Triangles that fold are deleted, and the
 // holes are filled: the shape changes there by about the size of the place where they lie together.
@@ -72,6 +73,7 @@ class MeshRepair {
   bool canRepair(int fault) const;
   bool hasTouchingBodies() const;
   bool touchAfterUniting();
+  bool closeSlits();
   bool repair(int fault);
   bool separateBodies();
   void repairTriangles();

@@ -25,6 +25,7 @@
 #include "geometry/mesh/elements/EdgeOrder.h"
 #include "geometry/mesh/elements/JoinedSets.h"
 #include "geometry/mesh/elements/MeshCache.h"
+#include "geometry/mesh/elements/MeshChannels.h"
 #include "geometry/mesh/elements/TriangleEdges.h"
 #include "geometry/mesh/repair/BodyCells.h"
 #include "geometry/mesh/repair/FloatLengths.h"
@@ -32,6 +33,7 @@
 #include "geometry/mesh/repair/GrownPieces.h"
 #include "geometry/mesh/repair/MeshDuplicates.h"
 #include "geometry/mesh/repair/MeshOrient.h"
+#include "geometry/mesh/repair/MeshSlits.h"
 #include "geometry/mesh/repair/ReplaceByParts.h"
 #include "geometry/mesh/repair/SplitAtLines.h"
 #include "geometry/space/TouchingBoxes.h"
@@ -57,7 +59,7 @@ void separateCorners(CompactMesh& mesh) {
 // Which pieces are cavities that are solid all the same, as they lie in another body that theirs
 // doesn't touch.
 std::vector<bool> findHidden(const CompactMesh& mesh, const MeshPieces& pieces) {
-  GrownPieces all(mesh, pieces, true);
+  GrownPieces all(mesh, pieces);
   std::vector<double> shares;  // else lines would pass through edges
   for (int i = 0; i < all.size(); ++i) shares.push_back(all[i].isTool() ? -0.5 : 0.5);
   all.grow(shares);
@@ -76,53 +78,6 @@ std::vector<bool> findHidden(const CompactMesh& mesh, const MeshPieces& pieces) 
     isHidden[i] = winding > 0;
   }
   return isHidden;
-}
-
-// Triangle i becomes what order[i] was.
-void rearrange(CompactMesh& mesh, const std::vector<int>& order) {
-  const CompactMesh before = mesh;
-  mesh.resizeTriangleArray(int(order.size()));
-  BitVector selected(mesh.getNumTriangles());
-  for (int t = 0; t < mesh.getNumTriangles(); ++t) {
-    mesh.getTriangles()[t] = before.getTriangles()[order[t]];
-    if (mesh.getTriangleNormals())
-      mesh.getTriangleNormals()[t] = before.getTriangleNormals()[order[t]];
-    if (before.getSelectedTriangles().isBitSet(order[t])) selected.setBit(t);
-  }
-  if (selected.numSet() > 0) mesh.getSelectedTriangles().swap(selected);
-  MeshModification modification(&mesh, MeshModification::kContentChanged, nullptr);
-  mesh.modified(modification);
-}
-
-// Fills the slits of bodies with needles, from one end to the other. They come right after a
-// triangle beside them, so that those of a body still follow each other. False if there are none.
-bool closeSlits(CompactMesh& mesh) {
-  const GrownPieces pieces(mesh, MeshPieces::ofRuns(mesh), true);
-  const int* const corners = mesh.getTrianglesRaw();
-  std::multimap<int, MeshTriangle> needles;  // by the triangles before them
-  for (std::vector<int> slit : pieces.slits()) {
-    if (!pieces[pieces.pieceOf(slit[0] / 3)].isBody) continue;
-    const auto wayTo = [&](int side) {
-      const auto at = [&](int corner) { return mesh.getVertices()[corners[corner]].asPoint(); };
-      return distance2(at(slit[0]), at(side));
-    };
-    std::ranges::rotate(slit, std::ranges::max_element(slit, {}, wayTo));
-    for (std::size_t i = 0, k = slit.size() - 1; k > i + 1;) {
-      const bool isFirst = wayTo(slit[i + 1]) < wayTo(slit[k - 1]);
-      const int between = slit[isFirst ? i + 1 : k - 1];
-      needles.insert({slit[0] / 3, {{corners[between], corners[slit[i]], corners[slit[k]]}}});
-      isFirst ? ++i : --k;
-    }
-  }
-  if (needles.empty()) return false;
-  std::vector<int> order;
-  for (int t = 0; t < mesh.getNumTriangles(); ++t)
-    order.insert(order.end(), 1 + needles.count(t), t);
-  rearrange(mesh, order);
-  auto needle = needles.begin();
-  for (std::size_t t = 1; t < order.size(); ++t)
-    if (order[t] == order[t - 1]) mesh.getTriangles()[t] = (needle++)->second;
-  return true;
 }
 
 class Union {
@@ -624,17 +579,14 @@ bool Union::unite() {
 }  // namespace
 
 bool meshUniteBodies(CompactMesh& mesh) {
-  const auto unite = [](CompactMesh& bodies) {
-    const MeshPieces runs = MeshPieces::ofRuns(bodies);
-    GrownPieces pieces(bodies, runs, true);
-    pieces.findScraps(runs);
-    return Union(bodies, std::move(pieces), nullptr).unite();
-  };
-  CompactMesh closed = mesh;
-  if (unite(mesh)) return true;
-  if (!closeSlits(closed) || !unite(closed)) return false;  // nothing can be cut across a slit
-  meshSwap(mesh, closed);
-  return true;
+  MeshPieces runs = MeshPieces::ofRuns(mesh);
+  GrownPieces pieces(mesh, runs);
+  if (meshCloseSlits(mesh, pieces)) {
+    runs = MeshPieces::ofRuns(mesh);
+    pieces = GrownPieces(mesh, runs);
+  }
+  pieces.findScraps(runs);
+  return Union(mesh, std::move(pieces), nullptr).unite();
 }
 
 bool meshUniteFoundBodies(CompactMesh& mesh) {
@@ -653,20 +605,15 @@ bool meshUniteFoundBodies(CompactMesh& mesh) {
 }
 
 bool meshSortBodies(CompactMesh& mesh, bool isFound) {
-  const MeshPieces pieces(mesh);
+  MeshPieces pieces(mesh);
+  if (!isFound && meshCloseSlits(mesh, pieces)) pieces = MeshPieces(mesh);
   std::vector<double> volumes(pieces.size());
   for (int t = 0; t < mesh.getNumTriangles(); ++t) {
     const auto at = [&](int i) { return mesh.getVertices()[mesh.getTriangles()[t][i]].asPoint(); };
     volumes[pieces(t)] += (at(0) - Point()) * cross(at(1) - at(0), at(2) - at(0));
   }
-  std::vector<bool> isOpen(pieces.size());
   for (int side = 0; side < 3 * mesh.getNumTriangles(); ++side)
-    if (pieces.isOpen(side)) isOpen[pieces(side / 3)] = true;
-  if (std::ranges::count(isOpen, true) > 0) {
-    const GrownPieces all(mesh, pieces, true);
-    for (int i = 0; i < pieces.size(); ++i)
-      if (isOpen[i]) volumes[i] = all[i].isBody ? 6 * all[i].volume : 0;  // of a sheet
-  }
+    if (pieces.isOpen(side)) volumes[pieces(side / 3)] = 0;  // of a sheet
   // A cut puts new triangles last. Among sheets the next one couldn't tell what belongs to a body.
   const auto needsOrder = [&](double volume) { return volume < 0 || (volume == 0 && !isFound); };
   if (std::ranges::none_of(volumes, needsOrder)) return false;
@@ -680,7 +627,9 @@ bool meshSortBodies(CompactMesh& mesh, bool isFound) {
     return std::tuple(size > 0, !isHidden[pieces(t)], -size, volume > 0, pieces(t));
   });
   if (std::ranges::is_sorted(order)) return false;
-  rearrange(mesh, order);
+  gatherTriangles(mesh, order);
+  MeshModification modification(&mesh, MeshModification::kContentChanged, nullptr);
+  mesh.modified(modification);
   return true;
 }
 

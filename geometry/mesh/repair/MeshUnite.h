@@ -16,21 +16,23 @@ namespace krGeom {
 //   meshConcatenate(result, parts, nullptr, nullptr);
 //   if (!meshUniteBodies(result)) tell("The hole can't be drilled.");
 //
-// The triangles of a body follow each other and close it, but for slits narrower than 4e-6 of the
-// largest coordinate; their corners need not be joined. Where they aren't, the result's aren't
-// either: meshCompact does that, before or after. What is no body is a sheet, which stays whole,
-// also where a tool passes. The cavity of a hollow body is a tool, too, and comes after its walls.
-// An axle that comes between its two wheels is drilled by the second wheel's bore: list it last, or
-// unite each wheel by itself before.
+// The triangles of a body follow each other and close it; their corners need not be joined. Where
+// they aren't, the result's aren't either: meshCompact does that, before or after. Slits narrower
+// than 4e-6 of the largest coordinate are closed first where that makes a body, as where a corner
+// was rounded or a face is divided in another way than its neighbours. What is no body then, if
+// only for one missing triangle, is a sheet, which stays whole, also where a tool passes. The
+// cavity of a hollow body is a tool, too, and comes after its walls. An axle that comes between its
+// two wheels is drilled by the second wheel's bore: list it last, or unite each wheel by itself
+// before.
 //
 // What comes from a file goes through MeshRepair first. Its bodies may come in any order: an
 // ashtray that lists its bowl before its walls would get it filled.
 //
 // False if nothing is left, or if something crosses that had to stay so: hundreds of leaves through
-// each other, a body where a slit can't be closed, or one that passes through itself and is inside
-// out behind that, as thin walls whose sides have changed places. If that is less than a thousandth
-// of the volume and a fiftieth of the surface, it goes instead. What is thinner than some 3e-6 of
-// the largest coordinate of all that touches it stays, too.
+// each other, or a body that passes through itself and is inside out behind that, as thin walls
+// whose sides have changed places. If that is less than a thousandth of the volume and a fiftieth
+// of the surface, it goes instead. What is thinner than some 3e-6 of the largest coordinate of all
+// that touches it stays, too.
 //
 // Sides may move by some 2e-6 of that coordinate. So parts are best cut near the origin, and placed
 // by matrices: 1 km away, sheet metal of 2 mm can't be cut.

@@ -22,6 +22,7 @@
 #include "geometry/mesh/making/MeshRoundSolids.h"
 #include "geometry/mesh/repair/MeshBodies.h"
 #include "geometry/mesh/repair/MeshPieces.h"
+#include "geometry/mesh/repair/MeshSlits.h"
 #include "geometry/mesh/repair/MeshUnite.h"
 #include "geometry/mesh/repair/TestBodies.h"
 
@@ -705,6 +706,96 @@ TEST(MeshUnite, BodiesWithSlitsThatMeetAreDrilled) {
   addBodies(mesh, makeBoxes({{{1, 1, 6}, {1.3, 1.2, -1}, 0, true}}));
   EXPECT_TRUE(meshUniteBodies(mesh));
   EXPECT_NEAR(volumeOf(mesh), 64 - 4, 1e-4);
+}
+
+int addVertex(CompactMesh& mesh, const krLinear::Point& place) {
+  const int vertex = mesh.getNumVertices();
+  mesh.resizeVertexArray(vertex + 1);
+  mesh.getVertices()[vertex].set(place.x, place.y, place.z);
+  return vertex;
+}
+
+int addMiddle(CompactMesh& mesh, int a, int b) {
+  const krLinear::Point from = mesh.getVertices()[a].asPoint();
+  return addVertex(mesh, from + (mesh.getVertices()[b].asPoint() - from) / 2.);
+}
+
+CompactMesh makeBoxWithRoundedCorner() {
+  CompactMesh mesh = makeBoxes({{{10, 10, 10}, {0, 0, 0}}});
+  const krLinear::Point corner = mesh.getVertices()[mesh.getTriangles()[0][0]].asPoint();
+  mesh.getTriangles()[0][0] = addVertex(mesh, corner + krLinear::Vector(1e-6, -1e-6, 1e-6));
+  return mesh;
+}
+
+CompactMesh makeBoxWithDividedTriangle() {
+  CompactMesh mesh = makeBoxes({{{10, 10, 10}, {0, 0, 0}}});
+  const auto [a, b, c] = mesh.getTriangles()[0].vertices;
+  const int ab = addMiddle(mesh, a, b), bc = addMiddle(mesh, b, c), ca = addMiddle(mesh, c, a);
+  mesh.getTriangles()[0] = {{ab, bc, ca}};
+  addTriangles(mesh, {{{a, ab, ca}}, {{ab, b, bc}}, {{ca, bc, c}}});
+  return mesh;
+}
+
+// As files have them: a corner was rounded, or what is divided has vertices that its neighbours
+// lack. Else these would be sheets, through which a drill passes without a trace.
+TEST(MeshUnite, BodiesThatAreClosedButForRoundingAreDrilled) {
+  for (const CompactMesh& box : {makeBoxWithRoundedCorner(), makeBoxWithDividedTriangle()}) {
+    CompactMesh mesh = box;
+    addBodies(mesh, makeBoxes({{{1, 1, 12}, {3, 4, -1}, 0, true}}));
+    EXPECT_TRUE(meshUniteBodies(mesh));
+    EXPECT_TRUE(meshIsClosed(mesh, MeshSeams::kSeamsAndCuts));
+    EXPECT_NEAR(volumeOf(mesh), 1000 - 10, 1e-3);
+
+    mesh = box;
+    addBodies(mesh, makeBoxes({{{10, 4, 4}, {5, 3, 3}}}));
+    EXPECT_TRUE(repairAll(mesh));
+    EXPECT_NEAR(volumeOf(mesh), 1000 + 80, 1e-3);
+  }
+}
+
+TEST(MeshUnite, SidesThatAreDividedToCloseASlitKeepTheirPicture) {
+  CompactMesh mesh = makeBoxWithDividedTriangle();
+  mesh.allocUVArray();
+  const auto pictureAt = [&](int v) {
+    const MeshVertex& p = mesh.getVertices()[v];
+    return std::array{p.x + 2 * p.y, p.z - p.y};
+  };
+  for (int v = 0; v < mesh.getNumVertices(); ++v)
+    std::ranges::copy(pictureAt(v), mesh.getUVsRaw() + 2 * v);
+  EXPECT_TRUE(meshCloseSlits(mesh, MeshPieces(mesh)));
+  EXPECT_TRUE(meshIsClosed(mesh, MeshSeams::kSeamsAndCuts));
+  for (int v = 0; v < mesh.getNumVertices(); ++v) {
+    EXPECT_NEAR(mesh.getUVsRaw()[2 * v], pictureAt(v)[0], 1e-5);
+    EXPECT_NEAR(mesh.getUVsRaw()[2 * v + 1], pictureAt(v)[1], 1e-5);
+  }
+}
+
+// 1 km away, slits of 4 mm are closed. That must not join tiles with narrower joints, nor take away
+// a blade of grass that stands on a body.
+TEST(MeshUnite, NarrowSheetsFarAwayStayBesideABodyThatIsMended) {
+  constexpr float kFar = 1000, kNarrow = 0.003f;
+  CompactMesh sheets;
+  for (const auto& [x, y, z] : std::vector<std::array<float, 3>>{{0, 0, 10},
+                                                                 {kNarrow, 0, 10},
+                                                                 {0, 0, 11},  // the blade
+                                                                 {0, 0, 20},
+                                                                 {1, 0, 20},
+                                                                 {0, 1, 20},
+                                                                 {1 + kNarrow, 0, 20},
+                                                                 {1 + kNarrow, 1, 20},
+                                                                 {kNarrow, 1, 20}})
+    addVertex(sheets, {kFar + x, y, z});
+  addTriangles(sheets, {{{0, 1, 2}}, {{3, 4, 5}}, {{6, 7, 8}}});
+  CompactMesh box = makeBoxWithDividedTriangle();
+  for (int v = 0; v < box.getNumVertices(); ++v) box.getVertices()[v].x += kFar;
+  CompactMesh mesh = sheets;
+  addBodies(mesh, box);
+  addBodies(mesh, makeBoxes({{{1, 1, 12}, {kFar + 3, 4, -1}, 0, true}}));
+  EXPECT_TRUE(meshUniteBodies(mesh));
+  EXPECT_NEAR(areaOf(mesh) - areaOf(sheets), 600 - 2 + 40, 0.1);
+  for (int corner = 0; corner < 3 * sheets.getNumTriangles(); ++corner)
+    EXPECT_EQ(mesh.getVertices()[mesh.getTrianglesRaw()[corner]],
+              sheets.getVertices()[sheets.getTrianglesRaw()[corner]]);
 }
 
 // 100 m away, a gap of 1 mm is one that somebody meant.

@@ -14,7 +14,6 @@
 #include "geometry/mesh/elements/JoinedSets.h"
 #include "geometry/mesh/elements/MeshChannels.h"
 #include "geometry/mesh/elements/MeshInterpolate.h"
-#include "geometry/mesh/elements/MeshNormalize.h"
 #include "geometry/mesh/elements/TriangleEdges.h"
 #include "geometry/mesh/repair/FloatLengths.h"
 #include "geometry/mesh/repair/GrownPieces.h"
@@ -53,11 +52,6 @@ class Replacement {
     int index;
     friend auto operator<=>(const Corner&, const Corner&) = default;
   };
-  struct Blend {  // of what the mesh has at three vertices
-    int vertices[3];
-    double s, t;  // shares of the last two
-    Point place;
-  };
 
   double shareOf(int point) const;
   void placeNewPoints();
@@ -77,8 +71,7 @@ class Replacement {
   // The vertices of the backs follow those of the TopoMesh, in the same order.
   int pointOf(int vertex) const { return m_pointOf[vertex % m_pointOf.size()]; }
   int cornerAt(const Corner& corner, int point) const;
-  int vertexAt(const Corner& corner, std::vector<Blend>& blends);
-  void addVertices(const std::vector<Blend>& blends);
+  int vertexAt(const Corner& corner, std::vector<VertexBlend>& blends);
   void addTriangles(const std::vector<Corner>& corners, const std::vector<int>& vertices);
 
   CompactMesh& m_mesh;
@@ -497,7 +490,7 @@ int Replacement::cornerAt(const Corner& corner, int point) const {
 // The one that the owner has there, or the number of a new one: also if that one went to other
 // parts that only touch these. Both sides of an edge blend the same two in the same order, so that
 // they come out alike.
-int Replacement::vertexAt(const Corner& corner, std::vector<Blend>& blends) {
+int Replacement::vertexAt(const Corner& corner, std::vector<VertexBlend>& blends) {
   const int point = pointOf(corner.vertex);
   const MeshTriangle& own = m_surface.getTriangles()[corner.owner];
   const MeshTriangle& vertices = m_mesh.getTriangles()[corner.owner];
@@ -519,22 +512,6 @@ int Replacement::vertexAt(const Corner& corner, std::vector<Blend>& blends) {
     blends.push_back({{vertices[0], vertices[1], vertices[2]}, c.w[1], c.w[2], m_places[point]});
   }
   return m_mesh.getNumVertices() + int(blends.size()) - 1;
-}
-
-void Replacement::addVertices(const std::vector<Blend>& blends) {
-  const int first = m_mesh.getNumVertices();
-  m_mesh.resizeVertexArray(first + int(blends.size()));
-  for (int k = 0; k < int(blends.size()); ++k) {
-    const auto& [vertices, s, t, place] = blends[k];
-    m_mesh.getVertices()[first + k].set(place.x, place.y, place.z);
-    for (int i = 1; MeshAttributes* channel = m_mesh.getAttributes(i); ++i)
-      meshInterpolate(*channel, vertices[0], vertices[1], vertices[2], float(s), float(t), *channel,
-                      first + k);
-    BitVector& selected = m_mesh.getSelectedVertices();
-    if (std::ranges::all_of(vertices, [&](int v) { return selected.isBitSet(v); }))
-      selected.setBit(first + k);
-  }
-  if (m_mesh.getNormals()) meshNormalize(m_mesh.getNormalsRaw() + 3L * first, int(blends.size()));
 }
 
 // Vertices at one place that agree become one, if possible one that the mesh had.
@@ -565,7 +542,7 @@ void Replacement::addTriangles(const std::vector<Corner>& corners,
 void Replacement::write() {
   const std::vector<Corner> corners = findCorners();
   std::vector<int> vertices;
-  std::vector<Blend> blends;
+  std::vector<VertexBlend> blends;
   m_takenBy.assign(m_mesh.getNumVertices(), -1);
   for (std::size_t i = 0; i < corners.size(); ++i) {
     const bool isKnown = i > 0 && corners[i - 1].vertex == corners[i].vertex &&
@@ -573,7 +550,7 @@ void Replacement::write() {
     vertices.push_back(isKnown ? vertices.back() : vertexAt(corners[i], blends));
   }
   const int numOldVertices = m_mesh.getNumVertices();
-  addVertices(blends);
+  appendVertexBlends(m_mesh, blends);
   addTriangles(corners, vertices);
   BitVector unused(m_mesh.getNumVertices());  // if no triangle has them that stays
   for (int v = numOldVertices; v < unused.size(); ++v) unused.setBit(v);

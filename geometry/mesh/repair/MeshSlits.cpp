@@ -1,0 +1,226 @@
+#include "geometry/mesh/repair/MeshSlits.h"
+
+#include <array>
+#include <cmath>
+#include <map>
+#include <set>
+#include <utility>
+#include <vector>
+
+#include "geometry/mesh/connectivity/MeshPlaces.h"
+#include "geometry/mesh/editing/MeshSplit.h"
+#include "geometry/mesh/elements/JoinedSets.h"
+#include "geometry/mesh/elements/MeshChannels.h"
+#include "geometry/mesh/elements/MeshInterpolate.h"
+#include "geometry/mesh/elements/TriangleEdges.h"
+#include "geometry/mesh/repair/FloatLengths.h"
+#include "geometry/space/TouchingBoxes.h"
+#include "krLinear/operations.h"
+
+namespace krGeom {
+namespace {
+
+using krLinear::Point;
+using krLinear::Range3d;
+using krLinear::Vector;
+
+enum class Fate : char { kStays, kMayChange, kGoes };  // of a triangle
+
+// Closes all slits between the triangles that may change.
+class SlitCloser {
+ public:
+  SlitCloser(const CompactMesh& mesh, const MeshPlaces& places, const GrownPieces& pieces,
+             const std::vector<Fate>& fates);
+
+  bool hasFoundAny() const { return m_hasFoundAny; }
+  // Returns which triangle each one comes from. Of needles nothing is left.
+  std::vector<int> close(CompactMesh& closed) const;
+
+ private:
+  struct Side {
+    int corner;               // at which it begins
+    std::array<int, 2> ends;  // places
+    double tolerance;
+  };
+
+  int vertexAt(int corner) const { return m_mesh.getTrianglesRaw()[corner]; }
+  Point at(int place) const { return m_mesh.getVertices()[place].asPoint(); }
+  void findSlits();
+  std::vector<MeshTriangle> divide(int triangle, std::vector<VertexBlend>& added,
+                                   std::vector<int>& goals) const;
+
+  const CompactMesh& m_mesh;
+  const std::vector<Fate>& m_fates;
+  std::vector<Side> m_sides;
+  JoinedSets m_joined;                            // places that become one
+  std::vector<int> m_goals;                       // the places to which vertices move
+  std::map<std::pair<int, double>, int> m_inner;  // places on sides, by their share of the way
+  bool m_hasFoundAny = false;
+};
+
+int endOf(int corner) { return corner - corner % 3 + nextCorner(corner % 3); }
+
+SlitCloser::SlitCloser(const CompactMesh& mesh, const MeshPlaces& places, const GrownPieces& pieces,
+                       const std::vector<Fate>& fates)
+    : m_mesh(mesh), m_fates(fates) {
+  for (const int corner : pieces.openSides()) {
+    const double reach = pieces[pieces.pieceOf(corner / 3)].reach;
+    const std::array ends = {places(vertexAt(corner)), places(vertexAt(endOf(corner)))};
+    if (fates[corner / 3] != Fate::kStays && ends[0] != ends[1])
+      m_sides.push_back({corner, ends, lengths::kTouching * reach});
+  }
+  findSlits();
+  for (int v = 0; v < mesh.getNumVertices(); ++v) m_goals.push_back(places(v));
+  for (int corner = 0; corner < 3 * mesh.getNumTriangles(); ++corner)
+    if (fates[corner / 3] != Fate::kStays)
+      m_goals[vertexAt(corner)] = m_joined.find(places(vertexAt(corner)));
+}
+
+// Corners that others have beside a side come to one of its ends, or divide it.
+void SlitCloser::findSlits() {
+  std::vector<std::pair<const Side*, int>> inner;
+  const auto join = [&](int place, int other, double most) {
+    place = m_joined.find(place), other = m_joined.find(other);
+    if (place == other || distance(at(place), at(other)) > most) return;
+    m_joined.join(place, other);
+    m_hasFoundAny = true;
+  };
+  const auto look = [&](const Side& side, const Side& other) {
+    const Vector way = at(side.ends[1]) - at(side.ends[0]);
+    const double length = way.length();
+    for (const int place : other.ends) {
+      const Vector to = at(place) - at(side.ends[0]);
+      if (place == side.ends[0] || place == side.ends[1] ||
+          cross(to, way).length() > side.tolerance * length)
+        continue;
+      const double along = to * way / length;
+      const bool isAtEnd = 2 * along > length;
+      const double beyond = isAtEnd ? along - length : -along;
+      if (beyond < -side.tolerance)
+        inner.emplace_back(&side, place);
+      else if (beyond <= side.tolerance)
+        join(place, side.ends[isAtEnd], 2 * side.tolerance);
+    }
+  };
+  std::vector<Range3d> boxes;
+  for (const Side& side : m_sides) {
+    Range3d box(at(side.ends[0]));
+    box.include(at(side.ends[1]));
+    boxes.push_back(grown(box, side.tolerance));
+  }
+  forEachTouchingPair(
+      boxes, [&](int i, int k) { look(m_sides[i], m_sides[k]), look(m_sides[k], m_sides[i]); });
+  for (const auto& [side, place] : inner) {
+    const int goal = m_joined.find(place);
+    const Point from = at(m_joined.find(side->ends[0]));
+    const Vector way = at(m_joined.find(side->ends[1])) - from;
+    const double share = (at(goal) - from) * way / way.length2();
+    if (share > 0 && share < 1) m_inner[{side->corner, share}] = goal, m_hasFoundAny = true;
+  }
+}
+
+// Cuts off what lies before each place, from the start of a side on.
+std::vector<MeshTriangle> SlitCloser::divide(int triangle, std::vector<VertexBlend>& added,
+                                             std::vector<int>& goals) const {
+  std::vector<MeshTriangle> parts = {m_mesh.getTriangles()[triangle]};
+  int last = -1, from = 0;
+  for (auto inner = m_inner.lower_bound({3 * triangle, 0});
+       inner != m_inner.end() && inner->first.first / 3 == triangle; ++inner) {
+    const auto& [corner, share] = inner->first;
+    const int first = vertexAt(corner), to = vertexAt(endOf(corner)), vertex = int(goals.size());
+    if (std::exchange(last, corner) != corner) from = first;
+    const auto part = std::ranges::find_if(
+        parts, [&](const MeshTriangle& p) { return findDirectedEdge(p, from, to) >= 0; });
+    if (part == parts.end()) continue;  // it names a vertex twice
+    added.push_back({{first, to, to}, share, 0, at(inner->second)});
+    goals.push_back(inner->second);
+    MeshTriangle rest = *part;
+    (*part)[cornerOf(*part, to)] = rest[cornerOf(rest, from)] = vertex;
+    parts.push_back(rest);
+    from = vertex;
+  }
+  return parts;
+}
+
+std::vector<int> SlitCloser::close(CompactMesh& closed) const {
+  std::vector<VertexBlend> added;
+  std::vector<int> goals = m_goals, from;
+  std::vector<MeshTriangle> triangles;
+  for (int t = 0; t < m_mesh.getNumTriangles(); ++t) {
+    if (m_fates[t] == Fate::kGoes) continue;
+    for (const MeshTriangle& part : divide(t, added, goals)) {
+      if (m_fates[t] != Fate::kStays &&
+          repeatsVertex({{goals[part[0]], goals[part[1]], goals[part[2]]}}))
+        continue;
+      triangles.push_back(part);
+      from.push_back(t);
+    }
+  }
+  closed = m_mesh;
+  for (int v = 0; v < m_mesh.getNumVertices(); ++v)
+    closed.getVertices()[v] = m_mesh.getVertices()[m_goals[v]];
+  appendVertexBlends(closed, added);
+  gatherTriangles(closed, from);
+  std::ranges::copy(triangles, closed.getTriangles());
+  deleteTriangleRuns(closed);
+  return from;
+}
+
+bool isNeedle(const CompactMesh& mesh, const MeshTriangle& corners, double tolerance) {
+  const auto at = [&](int i) { return mesh.getVertices()[corners[i]].asPoint(); };
+  const Vector a = at(1) - at(0), b = at(2) - at(0);
+  return cross(a, b).length() <= tolerance * std::max({a.length(), b.length(), (b - a).length()});
+}
+
+// A needle lies along a body, while a blade of grass stands on it with one end.
+std::vector<Fate> findFates(const CompactMesh& mesh, const GrownPieces& pieces,
+                            const CompactMesh& closed, const std::vector<int>& from) {
+  const GrownPieces bodies(closed, MeshPieces(closed));
+  const MeshPlaces places(closed);
+  std::vector<Fate> fates(mesh.getNumTriangles(), Fate::kStays);
+  for (int t = 0; t < closed.getNumTriangles(); ++t)
+    if (bodies[bodies.pieceOf(t)].isBody) fates[from[t]] = Fate::kMayChange;
+  std::vector<bool> isAtSlit(closed.getNumVertices());
+  for (const int side : pieces.openSides()) {
+    if (fates[side / 3] != Fate::kMayChange) continue;
+    for (const int corner : {side, endOf(side)})
+      isAtSlit[places(mesh.getTrianglesRaw()[corner])] = true;
+  }
+  for (int t = 0; t < mesh.getNumTriangles(); ++t) {
+    const MeshTriangle corners = places(mesh.getTriangles()[t]);
+    const std::set<int> ends(std::begin(corners.vertices), std::end(corners.vertices));
+    const auto numAtSlit = std::ranges::count_if(ends, [&](int place) { return isAtSlit[place]; });
+    if (fates[t] == Fate::kStays && numAtSlit > 1 &&
+        isNeedle(closed, corners, lengths::kTouching * pieces[pieces.pieceOf(t)].reach))
+      fates[t] = Fate::kGoes;
+  }
+  return fates;
+}
+
+}  // namespace
+
+// All is closed on trial first. What is no body then stays as it was: far from the origin, rounding
+// is as coarse as what somebody meant to stay apart, as tiles, blades of grass and slats of blinds.
+bool meshCloseSlits(CompactMesh& mesh, const GrownPieces& pieces) {
+  if (pieces.openSides().empty()) return false;
+  const MeshPlaces places(mesh);
+  const std::vector<Fate> all(mesh.getNumTriangles(), Fate::kMayChange);
+  const SlitCloser trial(mesh, places, pieces, all);
+  if (!trial.hasFoundAny()) return false;
+  CompactMesh closed;
+  const std::vector<int> from = trial.close(closed);
+  const std::vector<Fate> fates = findFates(mesh, pieces, closed, from);
+  const SlitCloser closer(mesh, places, pieces, fates);
+  if (!closer.hasFoundAny()) return false;
+  closer.close(closed);
+  meshSwap(mesh, closed);
+  return true;
+}
+
+bool meshCloseSlits(CompactMesh& mesh, const MeshPieces& pieces) {
+  for (int side = 0; side < 3 * mesh.getNumTriangles(); ++side)
+    if (pieces.isOpen(side)) return meshCloseSlits(mesh, GrownPieces(mesh, pieces));
+  return false;
+}
+
+}  // namespace krGeom

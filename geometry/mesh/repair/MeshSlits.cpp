@@ -63,11 +63,14 @@ int endOf(int corner) { return corner - corner % 3 + nextCorner(corner % 3); }
 SlitCloser::SlitCloser(const CompactMesh& mesh, const MeshPlaces& places, const GrownPieces& pieces,
                        const std::vector<Fate>& fates)
     : m_mesh(mesh), m_fates(fates) {
+  constexpr double kMostShare =
+      0.1;  // of a side's length: else the rims of fine sheets would close
   for (const int corner : pieces.openSides()) {
-    const double reach = pieces[pieces.pieceOf(corner / 3)].reach;
     const std::array ends = {places(vertexAt(corner)), places(vertexAt(endOf(corner)))};
+    const double width = lengths::kTouching * pieces[pieces.pieceOf(corner / 3)].reach;
+    const double length = distance(at(ends[0]), at(ends[1]));
     if (fates[corner / 3] != Fate::kStays && ends[0] != ends[1])
-      m_sides.push_back({corner, ends, lengths::kTouching * reach});
+      m_sides.push_back({corner, ends, std::min(width, kMostShare * length)});
   }
   findSlits();
   for (int v = 0; v < mesh.getNumVertices(); ++v) m_goals.push_back(places(v));
@@ -79,12 +82,6 @@ SlitCloser::SlitCloser(const CompactMesh& mesh, const MeshPlaces& places, const 
 // Corners that others have beside a side come to one of its ends, or divide it.
 void SlitCloser::findSlits() {
   std::vector<std::pair<const Side*, int>> inner;
-  const auto join = [&](int place, int other, double most) {
-    place = m_joined.find(place), other = m_joined.find(other);
-    if (place == other || distance(at(place), at(other)) > most) return;
-    m_joined.join(place, other);
-    m_hasFoundAny = true;
-  };
   const auto look = [&](const Side& side, const Side& other) {
     const Vector way = at(side.ends[1]) - at(side.ends[0]);
     const double length = way.length();
@@ -99,7 +96,7 @@ void SlitCloser::findSlits() {
       if (beyond < -side.tolerance)
         inner.emplace_back(&side, place);
       else if (beyond <= side.tolerance)
-        join(place, side.ends[isAtEnd], 2 * side.tolerance);
+        m_joined.join(place, side.ends[isAtEnd]), m_hasFoundAny = true;
     }
   };
   std::vector<Range3d> boxes;

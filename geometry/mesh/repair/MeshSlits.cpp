@@ -169,26 +169,37 @@ bool isNeedle(const CompactMesh& mesh, const MeshTriangle& corners, double toler
   return cross(a, b).length() <= tolerance * std::max({a.length(), b.length(), (b - a).length()});
 }
 
-// A needle lies along a body, while a blade of grass stands on it with one end.
-std::vector<Fate> findFates(const CompactMesh& mesh, const GrownPieces& pieces,
-                            const CompactMesh& closed, const std::vector<int>& from) {
+// A needle lies in a slit, or along a body from corner to corner, while a blade of grass stands on
+// it with one end.
+std::vector<Fate> findFates(const CompactMesh& mesh, const MeshPlaces& places,
+                            const GrownPieces& pieces, const CompactMesh& closed,
+                            const std::vector<int>& from) {
   const GrownPieces bodies(closed, MeshPieces(closed));
-  const MeshPlaces places(closed);
   std::vector<Fate> fates(mesh.getNumTriangles(), Fate::kStays);
   for (int t = 0; t < closed.getNumTriangles(); ++t)
     if (bodies[bodies.pieceOf(t)].isBody) fates[from[t]] = Fate::kMayChange;
-  std::vector<bool> isAtSlit(closed.getNumVertices());
+
+  const MeshPlaces goals(closed);
+  std::vector<bool> isAtSlit(closed.getNumVertices()), isAtBody(mesh.getNumVertices());
   for (const int side : pieces.openSides()) {
     if (fates[side / 3] != Fate::kMayChange) continue;
     for (const int corner : {side, endOf(side)})
-      isAtSlit[places(mesh.getTrianglesRaw()[corner])] = true;
+      isAtSlit[goals(mesh.getTrianglesRaw()[corner])] = true;
   }
   for (int t = 0; t < mesh.getNumTriangles(); ++t) {
-    const MeshTriangle corners = places(mesh.getTriangles()[t]);
-    const std::set<int> ends(std::begin(corners.vertices), std::end(corners.vertices));
-    const auto numAtSlit = std::ranges::count_if(ends, [&](int place) { return isAtSlit[place]; });
-    if (fates[t] == Fate::kStays && numAtSlit > 1 &&
-        isNeedle(closed, corners, lengths::kTouching * pieces[pieces.pieceOf(t)].reach))
+    if (fates[t] != Fate::kMayChange) continue;
+    for (const int v : mesh.getTriangles()[t].vertices) isAtBody[places(v)] = true;
+  }
+  for (int t = 0; t < mesh.getNumTriangles(); ++t) {
+    if (fates[t] != Fate::kStays) continue;
+    const MeshTriangle& corners = mesh.getTriangles()[t];
+    std::set<int> ends;
+    for (const int v : corners.vertices)
+      if (isAtSlit[goals(v)]) ends.insert(goals(v));
+    const bool isAlong = ends.size() > 1 || std::ranges::all_of(corners.vertices, [&](int v) {
+                           return isAtBody[places(v)];
+                         });
+    if (isAlong && isNeedle(closed, corners, lengths::kTouching * pieces[pieces.pieceOf(t)].reach))
       fates[t] = Fate::kGoes;
   }
   return fates;
@@ -206,7 +217,7 @@ bool meshCloseSlits(CompactMesh& mesh, const GrownPieces& pieces) {
   if (!trial.hasFoundAny()) return false;
   CompactMesh closed;
   const std::vector<int> from = trial.close(closed);
-  const std::vector<Fate> fates = findFates(mesh, pieces, closed, from);
+  const std::vector<Fate> fates = findFates(mesh, places, pieces, closed, from);
   const SlitCloser closer(mesh, places, pieces, fates);
   if (!closer.hasFoundAny()) return false;
   closer.close(closed);

@@ -606,7 +606,8 @@ bool meshUniteFoundBodies(CompactMesh& mesh) {
 
 bool meshSortBodies(CompactMesh& mesh, bool isFound) {
   MeshPieces pieces(mesh);
-  if (!isFound && meshCloseSlits(mesh, pieces)) pieces = MeshPieces(mesh);
+  const bool hadSlits = !isFound && meshCloseSlits(mesh, pieces);
+  if (hadSlits) pieces = MeshPieces(mesh);
   std::vector<double> volumes(pieces.size());
   for (int t = 0; t < mesh.getNumTriangles(); ++t) {
     const auto at = [&](int i) { return mesh.getVertices()[mesh.getTriangles()[t][i]].asPoint(); };
@@ -616,7 +617,7 @@ bool meshSortBodies(CompactMesh& mesh, bool isFound) {
     if (pieces.isOpen(side)) volumes[pieces(side / 3)] = 0;  // of a sheet
   // A cut puts new triangles last. Among sheets the next one couldn't tell what belongs to a body.
   const auto needsOrder = [&](double volume) { return volume < 0 || (volume == 0 && !isFound); };
-  if (std::ranges::none_of(volumes, needsOrder)) return false;
+  if (std::ranges::none_of(volumes, needsOrder)) return hadSlits;
   const std::vector<bool> isHidden =
       isFound ? findHidden(mesh, pieces) : std::vector<bool>(pieces.size());
   std::vector<int> order(mesh.getNumTriangles());
@@ -626,7 +627,7 @@ bool meshSortBodies(CompactMesh& mesh, bool isFound) {
     const float size = float(std::abs(volume));  // the same for a cavity and what fills it
     return std::tuple(size > 0, !isHidden[pieces(t)], -size, volume > 0, pieces(t));
   });
-  if (std::ranges::is_sorted(order)) return false;
+  if (std::ranges::is_sorted(order)) return hadSlits;
   gatherTriangles(mesh, order);
   MeshModification modification(&mesh, MeshModification::kContentChanged, nullptr);
   mesh.modified(modification);

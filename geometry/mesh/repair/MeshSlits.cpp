@@ -63,8 +63,7 @@ int endOf(int corner) { return corner - corner % 3 + nextCorner(corner % 3); }
 SlitCloser::SlitCloser(const CompactMesh& mesh, const MeshPlaces& places, const GrownPieces& pieces,
                        const std::vector<Fate>& fates)
     : m_mesh(mesh), m_fates(fates) {
-  constexpr double kMostShare =
-      0.1;  // of a side's length: else the rims of fine sheets would close
+  constexpr double kMostShare = 0.1;  // of a side's length: else the rims of fine sheets close
   for (const int corner : pieces.openSides()) {
     const std::array ends = {places(vertexAt(corner)), places(vertexAt(endOf(corner)))};
     const double width = lengths::kTouching * pieces[pieces.pieceOf(corner / 3)].reach;

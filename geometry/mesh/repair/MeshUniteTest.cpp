@@ -798,6 +798,23 @@ TEST(MeshUnite, NarrowSheetsFarAwayStayBesideABodyThatIsMended) {
               sheets.getVertices()[sheets.getTrianglesRaw()[corner]]);
 }
 
+// Where its sides are shorter than slits are wide, a vessel isn't drawn shut at its rim, and what
+// is closed keeps its shape.
+TEST(MeshUnite, FineBodiesFarAwayAreClosedOnlyAtSlits) {
+  constexpr float kFar = 3e5f;
+  CompactMesh box = test::makeBox({10, 10, 10});
+  for (int v = 0; v < box.getNumVertices(); ++v) box.getVertices()[v].x += kFar;
+  CompactMesh vessel = box;
+  vessel.resizeTriangleArray(box.getNumTriangles() * 5 / 6);
+  EXPECT_FALSE(meshCloseSlits(vessel, MeshPieces(vessel)));
+
+  const krLinear::Point corner = box.getVertices()[box.getTriangles()[0][0]].asPoint();
+  box.getTriangles()[0][0] = addVertex(box, corner + krLinear::Vector(0.0625, 0, 0));
+  EXPECT_TRUE(meshCloseSlits(box, MeshPieces(box)));
+  EXPECT_TRUE(meshIsClosed(box, MeshSeams::kSeamsAndCuts));
+  EXPECT_NEAR(areaOf(box), 600, 0.1);
+}
+
 // 100 m away, a gap of 1 mm is one that somebody meant.
 TEST(MeshUnite, WhatStandsInACabinetWithAGapStays) {
   CompactMesh mesh = makeBoxWithSlit(100, 1e-3);

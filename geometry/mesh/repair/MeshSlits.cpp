@@ -33,14 +33,14 @@ class SlitCloser {
              const std::vector<Fate>& fates);
 
   bool hasFoundAny() const { return m_hasFoundAny; }
-  // Returns which triangle each one comes from. Of needles nothing is left.
+  // Returns which triangle each one comes from. Nothing is left of what has closed.
   std::vector<int> close(CompactMesh& closed) const;
 
  private:
   struct Side {
     int corner;               // at which it begins
     std::array<int, 2> ends;  // places
-    double tolerance;
+    double width;             // of slits beside it
   };
 
   int vertexAt(int corner) const { return m_mesh.getTrianglesRaw()[corner]; }
@@ -87,14 +87,14 @@ void SlitCloser::findSlits() {
     for (const int place : other.ends) {
       const Vector to = at(place) - at(side.ends[0]);
       if (place == side.ends[0] || place == side.ends[1] ||
-          cross(to, way).length() > side.tolerance * length)
+          cross(to, way).length() > side.width * length)
         continue;
       const double along = to * way / length;
       const bool isAtEnd = 2 * along > length;
       const double beyond = isAtEnd ? along - length : -along;
-      if (beyond < -side.tolerance)
+      if (beyond < -side.width)
         inner.emplace_back(&side, place);
-      else if (beyond <= side.tolerance)
+      else if (beyond <= side.width)
         m_joined.join(place, side.ends[isAtEnd]), m_hasFoundAny = true;
     }
   };
@@ -102,7 +102,7 @@ void SlitCloser::findSlits() {
   for (const Side& side : m_sides) {
     Range3d box(at(side.ends[0]));
     box.include(at(side.ends[1]));
-    boxes.push_back(grown(box, side.tolerance));
+    boxes.push_back(grown(box, side.width));
   }
   forEachTouchingPair(
       boxes, [&](int i, int k) { look(m_sides[i], m_sides[k]), look(m_sides[k], m_sides[i]); });
@@ -162,22 +162,16 @@ std::vector<int> SlitCloser::close(CompactMesh& closed) const {
   return from;
 }
 
-bool isNeedle(const CompactMesh& mesh, const MeshTriangle& corners, double tolerance) {
+bool isNarrow(const CompactMesh& mesh, const MeshTriangle& corners, double width) {
   const auto at = [&](int i) { return mesh.getVertices()[corners[i]].asPoint(); };
   const Vector a = at(1) - at(0), b = at(2) - at(0);
-  return cross(a, b).length() <= tolerance * std::max({a.length(), b.length(), (b - a).length()});
+  return cross(a, b).length() <= width * std::max({a.length(), b.length(), (b - a).length()});
 }
 
 // A needle lies in a slit, or along a body from corner to corner, while a blade of grass stands on
 // it with one end.
-std::vector<Fate> findFates(const CompactMesh& mesh, const MeshPlaces& places,
-                            const GrownPieces& pieces, const CompactMesh& closed,
-                            const std::vector<int>& from) {
-  const GrownPieces bodies(closed, MeshPieces(closed));
-  std::vector<Fate> fates(mesh.getNumTriangles(), Fate::kStays);
-  for (int t = 0; t < closed.getNumTriangles(); ++t)
-    if (bodies[bodies.pieceOf(t)].isBody) fates[from[t]] = Fate::kMayChange;
-
+void findNeedles(const CompactMesh& mesh, const MeshPlaces& places, const GrownPieces& pieces,
+                 const CompactMesh& closed, std::vector<Fate>& fates) {
   const MeshPlaces goals(closed);
   std::vector<bool> isAtSlit(closed.getNumVertices()), isAtBody(mesh.getNumVertices());
   for (const int side : pieces.openSides()) {
@@ -189,25 +183,26 @@ std::vector<Fate> findFates(const CompactMesh& mesh, const MeshPlaces& places,
     if (fates[t] != Fate::kMayChange) continue;
     for (const int v : mesh.getTriangles()[t].vertices) isAtBody[places(v)] = true;
   }
-  for (int t = 0; t < mesh.getNumTriangles(); ++t) {
-    if (fates[t] != Fate::kStays) continue;
-    const MeshTriangle& corners = mesh.getTriangles()[t];
-    std::set<int> ends;
+  const auto liesAlong = [&](const MeshTriangle& corners) {
+    std::set<int> inSlits;
     for (const int v : corners.vertices)
-      if (isAtSlit[goals(v)]) ends.insert(goals(v));
-    const bool isAlong = ends.size() > 1 || std::ranges::all_of(corners.vertices, [&](int v) {
-                           return isAtBody[places(v)];
-                         });
-    if (isAlong && isNeedle(closed, corners, lengths::kTouching * pieces[pieces.pieceOf(t)].reach))
+      if (isAtSlit[goals(v)]) inSlits.insert(goals(v));
+    return inSlits.size() > 1 ||
+           std::ranges::all_of(corners.vertices, [&](int v) { return isAtBody[places(v)]; });
+  };
+  for (int t = 0; t < mesh.getNumTriangles(); ++t) {
+    const MeshTriangle& corners = mesh.getTriangles()[t];
+    const double width = lengths::kTouching * pieces[pieces.pieceOf(t)].reach;
+    if (fates[t] == Fate::kStays && liesAlong(corners) && isNarrow(closed, corners, width))
       fates[t] = Fate::kGoes;
   }
-  return fates;
 }
 
 }  // namespace
 
-// All is closed on trial first. What is no body then stays as it was: far from the origin, rounding
-// is as coarse as what somebody meant to stay apart, as tiles, blades of grass and slats of blinds.
+// All is closed on trial first. What is no body then stays as it was, so only bodies change: far
+// from the origin, rounding is as coarse as what somebody meant to stay apart, as tiles, blades of
+// grass and slats of blinds.
 bool meshCloseSlits(CompactMesh& mesh, const GrownPieces& pieces) {
   if (pieces.openSides().empty()) return false;
   const MeshPlaces places(mesh);
@@ -216,7 +211,11 @@ bool meshCloseSlits(CompactMesh& mesh, const GrownPieces& pieces) {
   if (!trial.hasFoundAny()) return false;
   CompactMesh closed;
   const std::vector<int> from = trial.close(closed);
-  const std::vector<Fate> fates = findFates(mesh, places, pieces, closed, from);
+  const GrownPieces bodies(closed, MeshPieces(closed));
+  std::vector<Fate> fates(mesh.getNumTriangles(), Fate::kStays);
+  for (int t = 0; t < closed.getNumTriangles(); ++t)
+    if (bodies[bodies.pieceOf(t)].isBody) fates[from[t]] = Fate::kMayChange;
+  findNeedles(mesh, places, pieces, closed, fates);
   const SlitCloser closer(mesh, places, pieces, fates);
   if (!closer.hasFoundAny()) return false;
   closer.close(closed);

@@ -1,7 +1,7 @@
 #include "geometry/mesh/repair/MeshSlits.h"
 
+#include <algorithm>
 #include <array>
-#include <cmath>
 #include <map>
 #include <set>
 #include <utility>

@@ -21,7 +21,6 @@
 #include <vector>
 
 #include "geometry/mesh/connectivity/MeshManifold.h"
-#include "geometry/mesh/editing/MeshSplit.h"
 #include "geometry/mesh/elements/EdgeOrder.h"
 #include "geometry/mesh/elements/JoinedSets.h"
 #include "geometry/mesh/elements/MeshCache.h"

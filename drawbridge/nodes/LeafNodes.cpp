@@ -59,7 +59,10 @@ void ImageNode::setOrientationConstraint(int mode) {
   }
 
   auto* billboard = new Billboard;
-  if (m_fixedPixelSize) billboard->FixedScaleFactor(kImagePixelsPerUnit);
+  if (m_fixedPixelSize) {
+    billboard->FixedScaleFactor(kImagePixelsPerUnit);
+    billboard->Lift(1);  // else a face that it lies on and that is seen from above hides it all
+  }
   billboard->Mode(mode == ImageGeometry::kFaceViewer ? kFacesCamera : kTurnsAboutAxis);
   if (mode == ImageGeometry::kTurnAboutZ) billboard->RotationAxis({0, 0, 1});
   if (mode == ImageGeometry::kTurnAboutX) billboard->RotationAxis({1, 0, 0});

@@ -6,8 +6,9 @@
 
 namespace krScene {
 
-// A marker: a disk that faces the viewer. A face that it marks hides a part when seen at less than
-// 45 degrees; a wall before it that is thinner than its radius doesn't. Its box is its bridge's.
+// A marker: a disk that faces the viewer, and is seen if its middle is; a wall of less than a pixel
+// doesn't hide that. A face that it marks hides a part when seen at less than 45 degrees. Its box
+// is its bridge's.
 class PointGeometry : public Geometry {
  public:
   enum { kDirtyPosition = 10, kDirtySize, kDirtyColor };

@@ -3,6 +3,7 @@
 #include <cmath>
 #include <cstdio>
 
+#include "drawbridge/nodes/LeafNodes.h"
 #include "krWindow/Window.h"
 #include "qvr/Textures.h"
 #include "qvr/WorldWalk.h"
@@ -31,12 +32,15 @@ kr::Reference<Camera> flatCamera() {
   return camera;
 }
 
-// A wide line reaches into tiles that its middle misses. Anti-aliasing moves it by half a pixel.
-int marginForLines(IWorld* world) {
+// Wide lines and points reach into tiles that their middles miss. Anti-aliasing moves them by half
+// a pixel.
+int marginForMarks(IWorld* world) {
   float widest = 1;
   krQVR::forEachNode(world, [&](ARenderNode& node) {
     const LineStroke* const stroke = node.Style() ? node.Style()->Stroke() : nullptr;
     if (stroke) widest = std::max(widest, std::min(stroke->LineWeight(), 255.0f));
+    if (const auto* const point = queryAs<krDrawBridge::PointNode>(&node))
+      widest = std::max(widest, std::min(2 * float(point->Model().mRadius), 255.0f));
   });
   return widest > 1 ? int(std::ceil((widest + 1) / 2)) : 0;
 }
@@ -234,7 +238,7 @@ int NativeRenderer::getTileMargin() const {
   const bool canAnswer = proxy && (isRayTraced() || proxy->update());
   int margin = canAnswer ? proxy->getTileMargin(m_interpreter.get()) : 0;
   for (int type = 0; type < krDrawBridge::kUnplacedRayTracedWorld; ++type)
-    margin = std::max(margin, marginForLines(world(WorldType(type))));
+    margin = std::max(margin, marginForMarks(world(WorldType(type))));
   return m_useBloom ? std::max(margin, m_bloomMargin) : margin;
 }
 

@@ -167,7 +167,7 @@ TEST_F(Frames, AColorIsTheSameOnPartsLinesAndPictures) {
   }
 }
 
-// From a radius behind the part on, which is 0.5 here.
+// However closely, as on the inner side of a metal sheet: its radius is 0.5 here.
 TEST_F(Frames, APointOnAPartIsAWholeDiskAndOneBehindItIsHidden) {
   const Ref<krScene::PointGeometry> point = new krScene::PointGeometry;
   point->setColor(0, 0, 1);
@@ -175,10 +175,41 @@ TEST_F(Frames, APointOnAPartIsAWholeDiskAndOneBehindItIsHidden) {
   root->insertChild(point);
   for (const double y : {4., -1., 9.}) {  // of the eye, above the middle of the red square
     viewer.getCamera(0)->setView({4, y, 10}, {4, 4, 0}, {0, 1, 0});
-    for (const auto& [z, pixels] : {std::pair(0., 69), {-1., 0}}) {
+    for (const auto& [z, pixels] : {std::pair(0., 69), {-0.25, 0}, {-1., 0}}) {
       point->setPosition({4, 4, z});
       EXPECT_NEAR(frame().count(kBlue), pixels, pixels / 20) << y << ' ' << z;
     }
+  }
+
+  point->setPosition({4, 4, 0});
+  const Ref<krScene::PointGeometry> highlight = new krScene::PointGeometry(*point);
+  highlight->setColor(1, 1, 1);
+  add(Node::kLocator, highlight);
+  viewer.setDrawElements(127);
+  EXPECT_NEAR(frame().count({255, 255, 255}), 69, 3);
+}
+
+TEST_F(Frames, APointWhoseMiddleLiesBesideTheViewReachesIntoIt) {
+  const Ref<krScene::PointGeometry> point = new krScene::PointGeometry;
+  point->setColor(0, 0, 1);
+  point->setSize(5);
+  point->setPosition({-0.1, 9, 0});
+  root->insertChild(point);
+  EXPECT_NEAR(frame().count(kBlue), 30, 6);
+}
+
+TEST_F(Frames, AnIconOnAPartIsSeenFromStraightAbove) {
+  const Ref<krScene::ImageGeometry> icon = new krScene::ImageGeometry;
+  icon->useColor(true);
+  icon->setColor(0, 0, 1, 1);
+  icon->setOrientationConstraint(krScene::ImageGeometry::kFaceViewer);
+  icon->setIsFixedPixelSize(true);
+  root->insertChild(icon);
+  viewer.getCamera(0)->setOrthographic(false);
+  for (const double height : {7., 9., 12.5}) {
+    viewer.getCamera(0)->setView({4.1, 4.2, height}, {4.1, 4.2, 0}, {0, 1, 0});
+    icon->setMatrix(shift(4, 4));
+    EXPECT_GT(frame().count(kBlue), 900) << height;  // of 32 x 32
   }
 }
 

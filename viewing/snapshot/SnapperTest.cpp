@@ -8,6 +8,7 @@
 #include "krPicture/Picture.h"
 #include "scene/geometry/ImageGeometry.h"
 #include "scene/geometry/LineGeometry.h"
+#include "scene/geometry/PointGeometry.h"
 #include "viewing/viewer/TestViewer.h"
 
 namespace krViewing::stage {
@@ -89,6 +90,19 @@ TEST_F(Snapshots, TilesGiveThePictureOfTheWindow) {
     // A tile's projection rounds otherwise, which tips a sample on an edge now and then.
     EXPECT_LT(copied(kWidth, kHeight).countDifferent(window, 8), 200) << name;
     before = window;
+  }
+}
+
+TEST_F(Snapshots, APointBehindASheetIsHiddenInBothOfItsTiles) {
+  root->insertChild(square(u"1 0 0", 12, 4, 3));
+  const Ref<krScene::PointGeometry> point = new krScene::PointGeometry;
+  point->setColor(0, 0, 1);
+  point->setSize(6);
+  root->insertChild(point);
+  for (const double x : {13.58, 13.72}) {  // the second tile begins at 13.65
+    point->setPosition({x, 5, -0.1});
+    ASSERT_TRUE(snap(600, 450));
+    EXPECT_EQ(copied(600, 450).count(kBlue), 0) << x;
   }
 }
 

@@ -5,6 +5,7 @@
 #include "platform/graphics/library/Library.h"
 #include "platform/graphics/objects/Widen.h"
 #include "platform/graphics/scene/DrawQueue.h"
+#include "platform/graphics/scene/Markers.h"
 #include "platform/graphics/scene/Pick.h"
 
 namespace QVR::Graphics {
@@ -297,6 +298,7 @@ class DrawAgent : public Simple<DrawAgent> {
  public:
   bool BeginPass(ADrawContext& context, IWorld*, bool) override {
     mQueue.Begin(context);
+    mMarkers.Begin(context);
     return true;
   }
   EAgentControl Visit(ADrawContext& context, TraversalState* state, IWorldIterator**) override {
@@ -307,15 +309,21 @@ class DrawAgent : public Simple<DrawAgent> {
     for (int i = 0; i < state->ItemCount(); ++i) {
       const EffectInstance* effect = omitted.transparent ? state->Item(i)->EffectInst() : nullptr;
       if (effect && effect->IsTransparent(context, nullptr)) continue;
+      if (mMarkers.Add(state->Item(i), *state, box)) continue;
       mQueue.Add(state->Item(i), state->WorldMatrix(), state->RenderNode()->LocalGraphicScheme(),
                  box);
     }
     return kNextAgent;
   }
-  void EndPass(ADrawContext&, IWorld*) override { mQueue.Draw(); }
+  void EndPass(ADrawContext&, IWorld*) override {
+    mQueue.Draw();
+    mMarkers.AddSeen(mQueue);
+    mQueue.Draw();
+  }
 
  private:
   DrawQueue mQueue;
+  Markers mMarkers;
 };
 
 }  // namespace

@@ -1,0 +1,40 @@
+#pragma once
+
+#include <array>
+
+#include "platform/graphics/scene/DrawQueue.h"
+
+namespace QVR::Graphics {
+
+// By how many pixels the surface that is drawn may lie before the place that was marked on it.
+constexpr float kMarkerTolerance = 1;
+
+float liftOf(const ARenderNode& node);  // that of its billboard, or 0
+
+// The markers of a pass. Each lies some pixels before its place, so that the face there doesn't
+// hide half of it. So they wait until all else is drawn, and those whose places are hidden then are
+// left out.
+class Markers {
+ public:
+  void Begin(ADrawContext& context);
+  // False for what is no marker, or can be drawn without waiting. The box is that of its place.
+  bool Add(IRenderItem* item, const TraversalState& state, const SBox3& box);
+  void AddSeen(DrawQueue& queue);  // and forgets all
+
+ private:
+  struct Marker {
+    AutoPtr<IRenderItem> item;
+    AutoPtr<SharedMatrix> matrix;
+    AutoPtr<GraphicScheme> scheme;
+    SBox3 box;
+  };
+  std::vector<unsigned> FindSeen() const;
+
+  ADrawContext* mContext = nullptr;
+  bool mWaits = false;
+  mat4<double> mToClip;
+  std::vector<Marker> mMarkers;
+  std::vector<std::array<float, 3>> mPlaces;  // of the markers, after the division
+};
+
+}  // namespace QVR::Graphics

@@ -7,6 +7,7 @@
 
 #include "drawbridge/mirror/QVRBridge.h"
 #include "drawbridge/nodes/RenderNode.h"
+#include "platform/graphics/scene/Markers.h"
 
 namespace krViewing {
 
@@ -58,8 +59,9 @@ bool QVRIntersector::intersect(double x, double y) {
 // The overlay lies before everything, and the backplate behind. In the overlay the node whose
 // origin has the smallest z is on top. Then, as in the backplate, what has the greatest z itself,
 // and of several such the last. Their cameras see so far that z comes back with an error of some
-// thousandths. The scene counts by depth: the near plane of a parallel view may lie behind the eye,
-// and fixed matrices have an eye of their own.
+// thousandths. A billboard's lift only counts where depths are drawn, which the overlay has none
+// of. The scene counts by depth: the near plane of a parallel view may lie behind the eye, and
+// fixed matrices have an eye of their own.
 void QVRIntersector::sortHits() {
   const Camera& camera = *m_renderer->getCamera();
   const krLinear::Point eye = camera.getPosition();
@@ -80,8 +82,10 @@ void QVRIntersector::sortHits() {
   };
   std::ranges::stable_sort(m_hits, {}, [&](const HitRecord& hit) {
     const int i = hit.intersectionIndex;
-    const double up = std::round(hit.point.z * 100);
-    if (isOf(NativeRenderer::kDrawOverlay, i)) return std::tuple(0, originZ(i), -up, -i);
+    const bool isOverlay = isOf(NativeRenderer::kDrawOverlay, i);
+    const float lift = isOverlay ? liftOf(*getHitRenderNode(i)) : 0;  // in pixels, as all there
+    const double up = std::round((hit.point.z - lift) * 100);
+    if (isOverlay) return std::tuple(0, originZ(i), -up, -i);
     if (isOf(NativeRenderer::kDrawBackplate, i)) return std::tuple(2, 0., -up, -i);
     return std::tuple(1, (hit.point * view).z, 0., 0);
   });

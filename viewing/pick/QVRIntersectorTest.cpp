@@ -7,6 +7,7 @@
 #include "geometry/mesh/making/MeshRoundSolids.h"
 #include "scene/geometry/ImageGeometry.h"
 #include "scene/geometry/LineGeometry.h"
+#include "scene/geometry/PointGeometry.h"
 #include "scene/light/Light.h"
 #include "viewing/viewer/TestViewer.h"
 
@@ -94,7 +95,20 @@ TEST_F(Picking, LabelsAreFoundWhereTheyAreSeen) {
   labels[0]->setMatrix(krScene::test::shift(20, 30, 0.4));  // so it lies below the others
   for (const Ref<Node>& label : labels) label->setProperty(Node::kOverlay, true);
   photo->setProperty(Node::kUnderlay, true);
-  viewer.setOverlayRoot(krScene::test::groupOf({labels[0], labels[1], labels[2], labels[3]}).get());
+  const Ref<krScene::ImageGeometry> pin = new krScene::ImageGeometry;  // below labels[1]
+  pin->setOrientationConstraint(krScene::ImageGeometry::kFaceViewer);
+  pin->setIsFixedPixelSize(true);
+  pin->useColor(true);
+  pin->setColor(0.6f, 0, 0, 1);
+  pin->setMatrix(krScene::test::shift(70, 85));
+  pin->setProperty(Node::kOverlay, true);
+  const Ref<krScene::PointGeometry> point = new krScene::PointGeometry;
+  point->setPosition({30, 42, -3});
+  point->setSize(8);
+  point->setColor(0, 0.6f, 0);
+  point->setProperty(Node::kOverlay, true);
+  viewer.setOverlayRoot(
+      krScene::test::groupOf({labels[0], point, pin, labels[1], labels[2], labels[3]}).get());
   viewer.setBackplateRoot(krScene::test::groupOf({photo}).get());
   const std::pair<Rgb, Ref<Node>> nodes[] = {{kBlack, nullptr},
                                              {kRed, red},
@@ -103,7 +117,9 @@ TEST_F(Picking, LabelsAreFoundWhereTheyAreSeen) {
                                              {{255, 0, 255}, labels[1]},
                                              {{0, 255, 255}, labels[2]},
                                              {{255, 255, 255}, labels[3]},
-                                             {{255, 255, 0}, photo}};
+                                             {{255, 255, 0}, photo},
+                                             {{153, 0, 0}, pin},
+                                             {{0, 153, 0}, point}};
   std::mt19937 random(1);
   for (const int viewports : {1, 3}) {
     viewer.setNumActiveViewports(viewports);
@@ -158,6 +174,42 @@ TEST_F(Picking, AMarkerOfFixedSizeIsHitWhereItIsSeen) {
       EXPECT_EQ(pick(x, 4)->getHit(0) == marker, picture.at(int(10 * x), 40) == kBlue) << x;
     EXPECT_EQ(picture.at(133, 40) == kBlue, constraint == ImageGeometry::kFaceViewer);
   }
+}
+
+// It lies on the red square, or just behind it.
+TEST_F(Picking, AMarkedPointIsHitWhereItIsSeen) {
+  const Ref<krScene::PointGeometry> point = new krScene::PointGeometry;
+  point->setColor(0, 0, 1);
+  point->setSize(5);
+  root->insertChild(point);
+  viewer.getCamera(0)->setVerticalFov(2 * std::atan(0.6));
+  for (const bool isParallel : {true, false})
+    for (const double z : {0., -0.25}) {
+      point->setPosition({3.5, 3.5, z});
+      viewer.getCamera(0)->setOrthographic(isParallel);
+      viewer.getCamera(0)->setView({4, -1, 10}, {4, 4, 0}, {0, 1, 0});
+      const Picture picture = frame();
+      EXPECT_EQ(picture.count(kBlue) > 40, z == 0) << z << isParallel;
+      for (int x = 0; x < 160; x += 3)
+        for (int y = 0; y < 120; y += 3) {
+          const Rgb seen = picture.at(x, y);
+          if (seen != kRed && seen != kBlue) continue;  // a smooth edge
+          const auto hit = pick((x + 0.5) / 10, (y + 0.5) / 10)->getHit(0);
+          ASSERT_EQ(hit == point, seen == kBlue) << x << ' ' << y << ' ' << z << ' ' << isParallel;
+        }
+    }
+
+  const Ref<krScene::ImageGeometry> pane = new krScene::ImageGeometry;
+  pane->useColor(true);
+  pane->setColor(0, 0, 1, 0.5f);
+  pane->setMatrix(krScene::test::shift(12, 9, 0.1));
+  root->insertChild(pane);
+  point->setPosition({12, 9, 0});
+  viewer.getCamera(0)->setOrthographic(true);
+  viewer.getCamera(0)->setOrthoWindow(0, 0, 16, 12);
+  viewer.getCamera(0)->setView({8, 6, 10}, {8, 6, 0}, {0, 1, 0});
+  frame();
+  EXPECT_EQ(pick(12, 9)->hitCount(), 2);  // it is seen through what is clear
 }
 
 // So many small meshes are merged for drawing.

@@ -176,40 +176,26 @@ TEST_F(Picking, AMarkerOfFixedSizeIsHitWhereItIsSeen) {
   }
 }
 
-// It lies on the red square, or just behind it.
 TEST_F(Picking, AMarkedPointIsHitWhereItIsSeen) {
   const Ref<krScene::PointGeometry> point = new krScene::PointGeometry;
   point->setColor(0, 0, 1);
   point->setSize(5);
+  point->setPosition({3.5, 3.5, 0});  // on the red square
   root->insertChild(point);
   viewer.getCamera(0)->setVerticalFov(2 * std::atan(0.6));
-  for (const bool isParallel : {true, false})
-    for (const double z : {0., -0.25}) {
-      point->setPosition({3.5, 3.5, z});
-      viewer.getCamera(0)->setOrthographic(isParallel);
-      viewer.getCamera(0)->setView({4, -1, 10}, {4, 4, 0}, {0, 1, 0});
-      const Picture picture = frame();
-      EXPECT_EQ(picture.count(kBlue) > 40, z == 0) << z << isParallel;
-      for (int x = 0; x < 160; x += 3)
-        for (int y = 0; y < 120; y += 3) {
-          const Rgb seen = picture.at(x, y);
-          if (seen != kRed && seen != kBlue) continue;  // a smooth edge
-          const auto hit = pick((x + 0.5) / 10, (y + 0.5) / 10)->getHit(0);
-          ASSERT_EQ(hit == point, seen == kBlue) << x << ' ' << y << ' ' << z << ' ' << isParallel;
-        }
-    }
-
-  const Ref<krScene::ImageGeometry> pane = new krScene::ImageGeometry;
-  pane->useColor(true);
-  pane->setColor(0, 0, 1, 0.5f);
-  pane->setMatrix(krScene::test::shift(12, 9, 0.1));
-  root->insertChild(pane);
-  point->setPosition({12, 9, 0});
-  viewer.getCamera(0)->setOrthographic(true);
-  viewer.getCamera(0)->setOrthoWindow(0, 0, 16, 12);
-  viewer.getCamera(0)->setView({8, 6, 10}, {8, 6, 0}, {0, 1, 0});
-  frame();
-  EXPECT_EQ(pick(12, 9)->hitCount(), 2);  // it is seen through what is clear
+  viewer.getCamera(0)->setView({4, -1, 10}, {4, 4, 0}, {0, 1, 0});
+  for (const bool isParallel : {true, false}) {
+    viewer.getCamera(0)->setOrthographic(isParallel);
+    const Picture picture = frame();
+    EXPECT_GT(picture.count(kBlue), 40) << isParallel;
+    for (int x = 0; x < 160; x += 3)
+      for (int y = 0; y < 120; y += 3) {
+        const Rgb seen = picture.at(x, y);
+        if (seen != kRed && seen != kBlue) continue;  // a smooth edge
+        const auto hit = pick((x + 0.5) / 10, (y + 0.5) / 10)->getHit(0);
+        ASSERT_EQ(hit == point, seen == kBlue) << x << ' ' << y << ' ' << isParallel;
+      }
+  }
 }
 
 // So many small meshes are merged for drawing.

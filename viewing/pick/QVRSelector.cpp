@@ -15,7 +15,6 @@ namespace {
 
 UString* const kWorldArgument = Intern(u"World");
 UString* const kCameraArgument = Intern(u"Camera");
-UString* const kWallsHideArgument = Intern(u"Walls Hide Markers");
 
 const StringList& agentNames() {
   static const StringList names = [] {
@@ -75,7 +74,6 @@ int QVRSelector::doSelect() {
   clearIntersections();
   AParameter* const worldArgument = m_stage->Arguments().Get(kWorldArgument);
   AParameter* const cameraArgument = m_stage->Arguments().Get(kCameraArgument);
-  AParameter* const wallsHide = m_stage->Arguments().Get(kWallsHideArgument);
   for (const auto& [world, element] : *m_worlds) {
     if (world->Count() == 0) continue;
     AutoPtr<ARenderCamera> camera = m_worlds->getOwnCamera(element);
@@ -83,7 +81,6 @@ int QVRSelector::doSelect() {
     m_context.Perspective(camera->IsPerspective());
     cameraArgument->AsCamera(camera);
     worldArgument->AsWorld(world);
-    wallsHide->AsBool(element != NativeRenderer::kDrawOverlay);  // which is drawn without depths
     m_stage->Run(0, nullptr);
     m_elements.resize(intersectionCount(), element);
   }

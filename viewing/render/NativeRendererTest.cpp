@@ -184,6 +184,7 @@ TEST_F(Frames, APointOnAPartIsAWholeDiskAndOneBehindItIsHidden) {
   point->setPosition({4, 4, 0});
   const Ref<krScene::PointGeometry> highlight = new krScene::PointGeometry(*point);
   highlight->setColor(1, 1, 1);
+  highlight->setPosition({4.05, 4, 0});
   add(Node::kLocator, highlight);
   viewer.setDrawElements(127);
   EXPECT_NEAR(frame().count({255, 255, 255}), 69, 3);

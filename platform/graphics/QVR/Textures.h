@@ -131,6 +131,8 @@ class ATarget : public IBaseRaster {
   GlTexture* SamplingTexture(AVirtualDevice& device) override;
   GlTexture& DrawingTexture() { return *mTexture; }
   void MarkDrawn() { mDrawn = true; }
+  bool HoldsMarkers() const { return mHoldsMarkers; }  // among its depths, since they were cleared
+  void HoldsMarkers(bool holds) { mHoldsMarkers = holds; }
   AVirtualDevice* Device() const { return mDevice; }
 
  protected:
@@ -145,7 +147,7 @@ class ATarget : public IBaseRaster {
   AVirtualDevice* mDevice;  // null once the device is gone
   int mSamples, mQuality;
   bool mDrawn = false;  // since the last resolve
-  bool mInUse = false;
+  bool mInUse = false, mHoldsMarkers = false;
   int mFreeSince = 0, mLastFrame = 0;
   std::unique_ptr<GlTexture> mTexture, mResolvedTexture;
   std::unique_ptr<ReadBack> mSurface;

@@ -70,6 +70,8 @@ void AVirtualDevice::Clear(int flags, const vec4<float>& color, float depth, int
   if (!mData) return;
   mData->BindTargets();
   mData->mTargets.MarkDrawn();
+  if (ATarget* const depths = flags & kClearDepth ? DepthTarget() : nullptr)
+    depths->HoldsMarkers(false);
   DrawState& state = mData->mState;
   RasterizerValues rasterizer = state.rasterizer->Values();
   rasterizer.scissorEnable = true;

@@ -9,7 +9,9 @@
 namespace QVR::Graphics {
 namespace {
 
-constexpr double kDepthTolerance = 2e-7;  // three steps of a depth of 24 bits
+// How far the surface that is drawn may lie before the place that was marked on it.
+constexpr float kTolerancePixels = 1;
+constexpr double kDepthTolerance = 2e-7;  // three steps of 24 bits
 
 // Each place becomes a point of 2 x 2 pixels. However a face through it is tilted, it lies behind
 // the place at one of their middles.
@@ -28,15 +30,6 @@ flat in int vNumber;
 void main() { seen[vNumber] = 1u; }
 )";
 
-// The places that were seen so far in a view of a frame. By now their markers lie over them, which
-// must not hide those that a later pass puts there, as to highlight a marker.
-struct SeenBefore {
-  int device = 0, frame = 0;
-  mat4<double> toClip;
-  std::vector<std::array<float, 3>> places;  // sorted
-};
-thread_local SeenBefore sBefore;
-
 }  // namespace
 
 float liftOf(const ARenderNode& node) {
@@ -50,20 +43,19 @@ void Markers::Begin(ADrawContext& context) {
   mPlaces.clear();
   mContext = &context;
   AVirtualDevice* const device = context.VirtualDevice();
+  const ATarget* const depths = device ? device->DepthTarget() : nullptr;
   mWaits = device && device->IsOpen() && device->DepthStencilState()->DepthEnable() &&
            device->DepthStencilState()->DepthWriteEnable() &&
-           !device->BlendState()->BlendEnable(0) && context.ViewMatrix() && context.ProjMatrix();
-  if (!mWaits) return;
-  mToClip =
-      widen(context.ViewMatrix()->mMatrix.mMatrix) * widen(context.ProjMatrix()->mMatrix.mMatrix);
-  const int generation = device->StateGeneration(), frame = device->UpdateStamp();
-  if (sBefore.device != generation || sBefore.frame != frame || !(sBefore.toClip == mToClip))
-    sBefore = {generation, frame, mToClip, {}};
+           !device->BlendState()->BlendEnable(0) && context.ViewMatrix() && context.ProjMatrix() &&
+           !(depths && depths->HoldsMarkers());
+  if (mWaits)
+    mToClip =
+        widen(context.ViewMatrix()->mMatrix.mMatrix) * widen(context.ProjMatrix()->mMatrix.mMatrix);
 }
 
 // Nothing tells whether a place beside the view is hidden.
 bool Markers::Add(IRenderItem* item, const TraversalState& state, const SBox3& box) {
-  if (!mWaits || box.IsEmpty() || liftOf(*state.RenderNode()) <= kMarkerTolerance) return false;
+  if (!mWaits || box.IsEmpty() || liftOf(*state.RenderNode()) <= kTolerancePixels) return false;
   const vec3<double> center = box.Center();
   const vec4<double> clip = vec4<double>{center.x, center.y, center.z, 1} * mToClip;
   const auto isWithin = [&](double from, double value) { return value >= from && value <= clip.w; };
@@ -74,11 +66,8 @@ bool Markers::Add(IRenderItem* item, const TraversalState& state, const SBox3& b
       projection[11] != 0 ? std::abs(projection[14]) / (clip.w * clip.w) : std::abs(projection[10]);
   const double pixel = pixelSize(*mContext, {float(center.x), float(center.y), float(center.z)});
   const double depth =
-      clip.z / clip.w - std::max(kMarkerTolerance * pixel * depthPerUnit, kDepthTolerance);
-  const std::array place{float(clip.x / clip.w), float(clip.y / clip.w),
-                         float(std::max(depth, 0.0))};
-  if (std::ranges::binary_search(sBefore.places, place)) return false;
-  mPlaces.push_back(place);
+      clip.z / clip.w - std::max(kTolerancePixels * pixel * depthPerUnit, kDepthTolerance);
+  mPlaces.push_back({float(clip.x / clip.w), float(clip.y / clip.w), float(std::max(depth, 0.0))});
   mMarkers.push_back({item, state.WorldMatrix(), state.RenderNode()->LocalGraphicScheme(), box});
   return true;
 }
@@ -88,11 +77,9 @@ void Markers::AddSeen(DrawQueue& queue) {
   const std::vector<unsigned> seen = FindSeen();
   for (std::size_t i = 0; i < mMarkers.size(); ++i) {
     const Marker& marker = mMarkers[i];
-    if (!seen[i]) continue;
-    queue.Add(marker.item, marker.matrix, marker.scheme, marker.box);
-    sBefore.places.push_back(mPlaces[i]);
+    if (seen[i]) queue.Add(marker.item, marker.matrix, marker.scheme, marker.box);
   }
-  std::ranges::sort(sBefore.places);
+  if (ATarget* const depths = mContext->VirtualDevice()->DepthTarget()) depths->HoldsMarkers(true);
   mMarkers.clear();
   mPlaces.clear();
 }

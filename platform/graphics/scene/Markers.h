@@ -6,9 +6,6 @@
 
 namespace QVR::Graphics {
 
-// By how many pixels the surface that is drawn may lie before the place that was marked on it.
-constexpr float kMarkerTolerance = 1;
-
 float liftOf(const ARenderNode& node);  // that of its billboard, or 0
 
 // The markers of a pass. Each lies some pixels before its place, so that the face there doesn't

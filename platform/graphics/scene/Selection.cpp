@@ -5,7 +5,6 @@
 
 #include "QVR/Cuts.h"
 #include "platform/graphics/objects/Widen.h"
-#include "platform/graphics/scene/Markers.h"
 #include "platform/graphics/scene/Pick.h"
 
 namespace QVR::Graphics {
@@ -50,18 +49,6 @@ struct Pick {
   float tolerance = 0;
   IIntersectionList* found = nullptr;
   const ICuts* cuts = nullptr;
-
-  // Markers that were hit. As they are drawn only where their places are seen, a second walk looks
-  // for what hides these.
-  struct MarkerHit {
-    int index;  // in the list
-    Point3 place;
-    float lift;
-    Point3 front{};  // where the view begins before the place
-    bool isHidden = false;
-  };
-  std::vector<MarkerHit> markers;
-  bool looksForWalls = false;
 
   std::vector<Cut> CutsOf(const IRenderItem& item) const {
     return cuts ? cuts->Of(item) : std::vector<Cut>();
@@ -269,41 +256,20 @@ bool cutOff(std::vector<Point3>& polygon, std::span<const Cut> cuts) {
   return false;
 }
 
-// A wall hides the marker if it crosses the way from the front of the view to just before its
-// place.
-void aim(Pick::MarkerHit& marker, const Pick& pick, const ADrawContext& context) {
-  const Point3 place = marker.place;
-  const Point3 toEye = Point3{pick.eye.x, pick.eye.y, pick.eye.z} - place * pick.eye.w;
-  const vec4<double>& front = pick.planes.planes[4];
-  const double depth = side(front, place);
-  marker.front = place + toEye * (depth / (depth - side(front, place + toEye)));
-  const float pixel = pixelSize(context, {float(place.x), float(place.y), float(place.z)});
-  marker.place = place + normalize(marker.front - place) * double(kMarkerTolerance * pixel);
-}
-
 class SWPickAgent : public AAgent {
  public:
   IClone* Clone() override { return new SWPickAgent; }
 
   EAgentControl Visit(ADrawContext& context, TraversalState* state, IWorldIterator**) override {
-    Pick* pick = pickOf(context);
+    const Pick* pick = pickOf(context);
     if (!pick || !state->RenderNode()) return kNextAgent;
-    const float lift = liftOf(*state->RenderNode());
-    const bool isMarker = lift > kMarkerTolerance;
-    if (pick->looksForWalls && isMarker) return kNextAgent;
     for (int i = 0; i < state->ItemCount(); ++i) {
       auto* mesh = dynamic_cast<SimpleMesh*>(state->Item(i)->RenderGeometry());
       if (!mesh || !mesh->VertexBuffer()) continue;
       const mat4<float> world =
           state->WorldMatrix() ? state->WorldMatrix()->mMatrix.mMatrix : mat4<float>();
-      if (pick->looksForWalls) {
-        HideMarkers(*pick, context, *state->Item(i), *mesh, widen(world));
-        continue;
-      }
       const bool isFound = pick->isPoint ? FindByRay(*pick, *state, i, *mesh, world)
                                          : FindByPlanes(*pick, *state, i, *mesh, world);
-      if (isFound && pick->isPoint && isMarker)
-        pick->markers.push_back({pick->found->Count() - 1, state->WorldBox().Center(), lift});
       if (isFound && !pick->isPoint && pick->oneForEachNode) break;
     }
     return kNextAgent;
@@ -324,38 +290,21 @@ class SWPickAgent : public AAgent {
   static bool FindByRay(const Pick& pick, const TraversalState& state, int item, SimpleMesh& mesh,
                         const mat4<float>& world) {
     if (mesh.PrimitiveType() == kLineList) return FindLine(pick, state, item, mesh, world);
-    const auto hit = HitBetween(pick.near, pick.far, pick, *state.Item(item), mesh, widen(world));
-    if (!hit) return false;
-    Add(pick, state, item, Intersection::kTriangleHit, hit->primitive, hit->u, hit->v,
-        pick.near + (pick.far - pick.near) * hit->along);
-    return true;
-  }
-
-  static std::optional<Hit> HitBetween(const Point3& near, const Point3& far, const Pick& pick,
-                                       const IRenderItem& item, SimpleMesh& mesh,
-                                       const mat4<double>& toWorld) {
-    const mat4<double> back = inverse(toWorld);
-    const Point3 from = transformPoint(near, back);
-    const ShownSides sides(pick, item, toWorld);
+    const mat4<double> toWorld = widen(world), back = inverse(toWorld);
+    const Point3 from = transformPoint(pick.near, back);
+    const auto pointAt = [&](double along) { return pick.near + (pick.far - pick.near) * along; };
+    const ShownSides sides(pick, *state.Item(item), toWorld);
     std::optional<std::vector<Cut>> cuts;  // of the few items that are hit at all
     const auto isShown = [&](double along, const Point3(&corners)[3]) {
       if (!sides.Has(corners)) return false;
-      if (!cuts) cuts = pick.CutsOf(item);
-      return !isCutOff(near + (far - near) * along, *cuts);
+      if (!cuts) cuts = pick.CutsOf(*state.Item(item));
+      return !isCutOff(pointAt(along), *cuts);
     };
-    return nearestTriangle(mesh, from, transformPoint(far, back) - from, isShown);
-  }
-
-  // What is clear hides nothing.
-  static void HideMarkers(Pick& pick, const ADrawContext& context, const IRenderItem& item,
-                          SimpleMesh& mesh, const mat4<double>& toWorld) {
-    const EffectInstance* const effect = item.EffectInst();
-    if (mesh.PrimitiveType() == kLineList || !effect || effect->IsTransparent(context, nullptr))
-      return;
-    for (Pick::MarkerHit& marker : pick.markers)
-      marker.isHidden =
-          marker.isHidden ||
-          HitBetween(marker.front, marker.place, pick, item, mesh, toWorld).has_value();
+    const auto hit = nearestTriangle(mesh, from, transformPoint(pick.far, back) - from, isShown);
+    if (!hit) return false;
+    Add(pick, state, item, Intersection::kTriangleHit, hit->primitive, hit->u, hit->v,
+        pointAt(hit->along));
+    return true;
   }
 
   // The line that passes nearest to the point, if it is within the tolerance on the screen.
@@ -452,7 +401,6 @@ void SelectionStage::Initialize(bool) {
       {u"Selection Region", AParameter::kPointer},
       {u"World", AParameter::kWorld},
       {u"Cuts", AParameter::kPointer},
-      {u"Walls Hide Markers", AParameter::kBool},
   };
   for (const auto& [name, type] : arguments)
     if (mArguments.Find(Intern(name)) < 0)
@@ -482,25 +430,7 @@ bool SelectionStage::Run(double, void*) {
       new ADrawContext(mDevice ? mDevice.Get() : Sys::mDrawManager->VirtualDevice()));
   camera->Activate(*draw);
   draw->AddVoidAttachment(Pick::Name(), &*pick);
-  const auto walk = [&] { mPipeline.Run(*draw, TraversalState::NewTraversalState(), world); };
-  walk();
-  if (pick->markers.empty() || !argument(u"Walls Hide Markers")->AsBool()) return true;
-
-  PointRegion around = static_cast<const PointRegion&>(*region);
-  for (Pick::MarkerHit& marker : pick->markers) {
-    around.Tolerance(std::max(around.Tolerance(), marker.lift));
-    aim(marker, *pick, *draw);
-  }
-  pick->planes = makePick(*camera, *context, around, *found)->planes;
-  pick->looksForWalls = true;
-  walk();
-  const IIntersectionList all = std::exchange(*found, {});
-  auto marker = pick->markers.begin();
-  for (int i = 0; i < all.Count(); ++i) {
-    const bool isMarker = marker != pick->markers.end() && marker->index == i;
-    if (!isMarker || !marker->isHidden) found->Add(all.At(i));
-    marker += isMarker;
-  }
+  mPipeline.Run(*draw, TraversalState::NewTraversalState(), world);
   return true;
 }
 

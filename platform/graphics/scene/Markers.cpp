@@ -38,6 +38,8 @@ float liftOf(const ARenderNode& node) {
   return billboard ? static_cast<const Billboard*>(billboard)->Lift() : 0;
 }
 
+// The markers of an earlier pass hide the places below them, so those that are put over them, as to
+// highlight one, don't wait.
 void Markers::Begin(ADrawContext& context) {
   mMarkers.clear();
   mPlaces.clear();

@@ -240,17 +240,59 @@ TEST_F(ClearThings, AreSeenInTheirGlassFromAllSides) {
   expectRgb(middle(), {0.875f, 0.125f, 0.25f});
 }
 
-// The facets of the two cross.
+// The two are of the same size.
+TEST_F(ClearThings, AFullGlassIsAroundItsDrink) {
+  insertVessel(0, {{0, 0}, {40, 0}, {40, 60}}, u"0 0 1");
+  insertVessel(0, {{0, 0}, {40, 0}, {40, 60}, {0, 60}}, u"1 0 0");
+  lookFrom({300, 0, 30}, {0, 0, 20}, {0, 0, 1});
+  expectRgb(middle(), {0.4375f, 0.0625f, 0.625f});
+}
+
+// The facets of the two cross. A sleeve lies on its glass, 0, 0.1 or 1 off.
 TEST_F(ClearThings, ADrinkAndALabelHaveNoStripesIfTheyAreMeshedApartFromTheGlass) {
-  insertVessel(0, {{40, 0}, {40, 60}}, u"0 0 1");
-  for (const auto& [radius, seen] : {std::pair(40., vec3<float>{0.4375f, 0.0625f, 0.625f}),
-                                     std::pair(40.1, vec3<float>{0.625f, 0.0625f, 0.4375f})}) {
-    const auto other = insertVessel(0, {{radius, 0}, {radius, 40}}, u"1 0 0", 27);
+  insertVessel(0, {{0, 0}, {40, 0}, {40, 60}}, u"0 0 1");
+  const vec3<float> inside{0.4375f, 0.0625f, 0.625f}, outside{0.625f, 0.0625f, 0.4375f};
+  const std::vector<std::pair<double, double>> drink{{0, 0}, {40, 0}, {40, 40}, {0, 40}};
+  for (const auto& [outline, seen] : {std::pair(drink, inside),
+                                      {{{40, 5}, {40, 40}}, outside},
+                                      {{{40.1, 5}, {40.1, 40}}, outside},
+                                      {{{41, 5}, {41, 40}}, outside}}) {
+    const auto other = insertVessel(0, outline, u"1 0 0", 27);
     for (float angle = 0; angle < 6; angle += 0.1f) {
       lookFrom({300 * std::cos(angle), 300 * std::sin(angle), 30}, {0, 0, 20}, {0, 0, 1});
       expectRgb(middle(), seen);
     }
     root->removeChild(other);
+  }
+}
+
+// Where the normals of a table's top lean towards its rounded edges, it isn't bent.
+TEST_F(ClearThings, AGlassIsSeenDownToTheTableThatItStandsOn) {
+  const auto top = sheet(1, 1, [](double u, double v) {
+    return std::pair(Point(400 * u - 200, 400 * v - 200, 0),
+                     Vector(0.2 * u - 0.1, 0.2 * v - 0.1, 1));
+  });
+  insert(top, u"0 0 1");
+  const auto glass = insertVessel(0, {{10, 0}, {10, 30}}, u"1 0 0");
+  for (const double tilt : {0., 0.3}) {
+    for (const auto& part : {top, glass}) part->setMatrix(krLinear::AffineMatrix().rotateX(tilt));
+    for (const float height : {2, 5, 25}) {
+      lookFrom({0, -300, 100}, {0, -10, height}, {0, 0, 1});
+      EXPECT_GT(middle().x, middle().z) << height;
+    }
+  }
+}
+
+// The farther one has the nearer middle, as seen along the view.
+TEST_F(ClearThings, EqualSheetsKeepTheirOrderWhereOneLooksPastThem) {
+  const auto lower = square(400), upper = square(400);
+  insert(lower, u"0 0 1");
+  insert(upper, u"1 0 0");
+  for (const float side : {1, -1}) {
+    upper->setMatrix(krLinear::AffineMatrix().translate(0, 0, 4 * side));
+    lookFrom({-150, 0, 20 * side}, {0, 0, 50 * side}, {0, 0, side});
+    const Color seen = draw(9, {1, 1, 1, 1})[8 * 9 + 4];
+    expectRgb(seen, {0.75f, 0.25f, 0.5f});
   }
 }
 

@@ -196,6 +196,14 @@ class GeomList {
   std::vector<AutoPtr<IRenderGeom>> mItems;
 };
 
+// What tells which of two clear things is around the other where they touch.
+struct MeshForm {
+  float fullness = 0;  // volume for its area: 1 for balls, 0 for what is a sheet or goes only round
+  float sag = 0;       // how far it lies below the bent surface that it is for
+  // Also a closed one. A mesh of many things is less full than each of them, so the limit is low.
+  bool IsSheet() const { return fullness < 0.015f; }
+};
+
 class SimpleMesh : public IRenderGeom {
  public:
   QVR_INTERFACE(SimpleMesh, IRenderGeom, u"QVR.Devices.SimpleMesh")
@@ -210,7 +218,7 @@ class SimpleMesh : public IRenderGeom {
   AIndexBuffer* IndexBuffer() const { return mIndices; }
   void IndexBuffer(AIndexBuffer* buffer);
   EPrimitiveType PrimitiveType() const override { return mType; }
-  void PrimitiveType(EPrimitiveType type) { mType = type, mRunBoxesVersion = 0; }
+  void PrimitiveType(EPrimitiveType type) { mType = type, mRunBoxesVersion = mFormVersion = 0; }
   int PrimitiveCount() const override;
   int ElementCount() const;  // indices, or vertices without them
   SBox3 ModelBox() override;
@@ -227,12 +235,15 @@ class SimpleMesh : public IRenderGeom {
   // Boxes over runs of 32 triangles, made at the first call: picking skips most of a mesh.
   static constexpr int kRun = 32;
   const std::vector<SBox3>& RunBoxes();
+  const MeshForm& Form();  // worked out at the first call
 
   void LeaveDevice();  // its buffers
   void FetchBuffers() const override;
   void FetchCopies() const override;
 
  private:
+  unsigned Version() const;  // of its buffers
+
   EPrimitiveType mType = kTriangleList;
   AutoPtr<AVertexBuffer> mVertices;
   AutoPtr<AIndexBuffer> mIndices;
@@ -240,7 +251,8 @@ class SimpleMesh : public IRenderGeom {
   unsigned mBoxVersion = 0;  // of the vertices; 0: to be worked out
   bool mOwnBox = true;
   std::vector<SBox3> mRunBoxes;
-  unsigned mRunBoxesVersion = 0;
+  MeshForm mForm;
+  unsigned mRunBoxesVersion = 0, mFormVersion = 0;
 };
 
 class MeshSupplement {

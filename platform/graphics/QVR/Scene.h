@@ -640,11 +640,13 @@ class TraversalStateList {
     AutoPtr<IRenderItem> item;
     AutoPtr<SharedMatrix> matrix;
     AutoPtr<GraphicScheme> scheme;
-    SBox3 box;     // in the world
-    int rank = 0;  // by size, from 1 on; SortByDepth gives it
+    SBox3 box;  // in the world
+    // SortByDepth gives these, for ClearSurfaces::Next.
+    int rank = 0;
+    float sag = 0;
   };
-  void Clear() { mEntries.clear(); }
-  void Add(Entry entry) { mEntries.push_back(std::move(entry)), mIsSorted = false; }
+  void Clear() { mEntries.clear(), mFirst = mLast = 0; }
+  void Add(Entry entry) { mEntries.push_back(std::move(entry)), mFirst = mLast = 0; }
   int Count() const { return int(mEntries.size()); }
   // The farthest first, equal ones as they came. They are then drawn in the order that is right at
   // each pixel, also where they lie in each other or cross.
@@ -652,9 +654,11 @@ class TraversalStateList {
   void Draw(ADrawContext& context);
 
  private:
+  void SetApart(const IRenderCamera& camera);
+
   std::vector<Entry> mEntries, mSorted;
   std::vector<std::pair<float, int>> mOrder;
-  bool mIsSorted = false;
+  int mFirst = 0, mLast = 0;  // those in between are sorted at each pixel
 };
 
 class ScriptPipeRenderer : public ARenderer {

@@ -1,5 +1,7 @@
 #include "platform/graphics/device/ClearSurfaces.h"
 
+#include <bit>
+
 #include "krOS/Environment.h"
 #include "platform/graphics/device/DeviceData.h"
 
@@ -52,26 +54,31 @@ layout(early_fragment_tests) in;
 #ifdef GL_ARB_post_depth_coverage
 layout(post_depth_coverage) in;
 #endif
-layout(location = 8) uniform ivec3 uSurface;  // ranks of front and back, way of blending
-// By how much the surface is nearer than its triangle. Between the corners the height falls short
-// by twice that. Corners of a box may have normals far from those of its sides. What is grazed gets
-// a part of it.
-float rise(float near) {
-  vec3 ray = uEye.w != 0.0 ? vWay : uViewDirection.xyz, side = cross(dFdx(vWay), dFdy(vWay));
-  if (abs(dot(side, vNormal)) < 0.96 * length(side)) return 0.0;
-  float slope = dot(ray, vNormal), along = 0.5 * (dot(vWay, vNormal) - vHeight);
-  along *= slope / max(slope * slope, 0.01 * dot(ray, ray) + 1e-30);
+layout(location = 8) uniform ivec4 uSurface;  // ranks of front and back, blending, sag
+// By how much what stands that high on a surface is nearer. What is grazed gets a part of it.
+float nearerBy(float height, vec3 normal, float near) {
+  vec3 ray = uEye.w != 0.0 ? vWay : uViewDirection.xyz;
+  float slope = dot(ray, normal);
+  float along = height * slope / max(slope * slope, 0.01 * dot(ray, ray) + 1e-30);
   return uEye.w != 0.0 ? near * clamp(along, -0.5, 0.5) : along * abs(uProjection[2].z);
 }
 void main() {
   // In a parallel view the depth from the eye on. What a projection adds to it, as that of liquids
   // for the depth test, cancels out.
   float near = uEye.w != 0.0 ? gl_FragCoord.w : uProjection[3].z - gl_FragCoord.z;
-  float above = rise(near);
-  near += above;
+  // Between the corners, the height along the normals falls short by twice what the surface rises
+  // above its triangle. Normals that were smoothed over edges tell of more than the sag, and some
+  // lie far from those of the sides. These tell nothing, and the surface may be anywhere within the
+  // sag.
+  float sag = intBitsToFloat(uSurface.w);
+  vec3 side = cross(dFdx(vWay), dFdy(vWay));
+  bool isKnown = abs(dot(side, vNormal)) >= 0.96 * length(side);
+  float height = isKnown ? clamp(0.5 * (dot(vWay, vNormal) - vHeight), -sag, sag) : sag;
+  float above = nearerBy(height, isKnown ? vNormal : side / length(side), near);
+  near += isKnown ? above : 0.0;
   vec2 growth = vec2(dFdx(near), dFdy(near));
   // Cards may move corners by 1/512 of a pixel.
-  float uncertain = 0.1 * abs(above) + (abs(growth.x) + abs(growth.y)) / 512.0;
+  float uncertain = (isKnown ? 0.1 : 1.0) * abs(above) + (abs(growth.x) + abs(growth.y)) / 512.0;
   int samples = gl_SampleMaskIn[0];
 #ifndef GL_ARB_post_depth_coverage
   samples = 1 << gl_SampleID;
@@ -87,7 +94,7 @@ void main() {
   if (next == 0u && atomicExchange(lists[markOf(tile)], 1u) == 0u)
     lists[numberAt(int(atomicAdd(tileCount, 1u)))] = uint(tile);
   surfaces[at] = uvec4(next, floatBitsToUint(vec3(near, growth)));
-  uint look = floatBitsToUint(uncertain) & 0xffff0000u | uSurface.z | samples & 15;
+  uint look = floatBitsToUint(uncertain) & 0xffff0000u | uint(uSurface.z | samples & 15);
   surfaces[at + 1u] = uvec4(look, packHalf2x16(o0.rg), packHalf2x16(o0.ba),
                             gl_FrontFacing ? uSurface.x : uSurface.y);
 }
@@ -331,8 +338,8 @@ void ClearSurfaces::Adapt(RasterizerValues& rasterizer, DepthStencilValues& dept
   setPart(program, mPart);
   // As the shader reads negative ranks, they are the highest: where two things touch, one leaves
   // the nearer one before one enters the other.
-  glProgramUniform3i(program.id, Program::kSurfaceLocation, kDraws * mRank + mDraws,
-                     -kDraws * mRank + mDraws, kinds << 4);
+  glProgramUniform4i(program.id, Program::kSurfaceLocation, kDraws * mRank + mDraws,
+                     -kDraws * mRank + mDraws, kinds << 4, std::bit_cast<int>(mSag));
   mDraws = std::min(mDraws + 1, kDraws - 1);
   rasterizer.multiSampleEnable = true;  // without it, drivers tell the shader other samples
   depth.depthWriteEnable = false;

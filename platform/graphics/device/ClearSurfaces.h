@@ -24,8 +24,9 @@ class ClearSurfaces {
   // more room, it is called again.
   void Blend(const std::function<void()>& draw);
   // Where surfaces coincide, as those of a drink and its glass, the thing of the higher rank is
-  // around the other one. Mirrored things have negative ranks.
-  void Next(int rank) { mRank = rank, mDraws = 0; }
+  // around the other one. Mirrored things have negative ranks. The sag tells how far the triangles
+  // may lie below the bent surface that they are for.
+  void Next(int rank, float sag) { mRank = rank, mDraws = 0, mSag = sag; }
 
   // For the device, while things are drawn:
   bool IsCollecting() const { return mIsCollecting; }
@@ -52,6 +53,7 @@ class ClearSurfaces {
   std::size_t mInARow = 64;  // as many surfaces as were in the fullest part of the last picture
   bool mIsDrawing = false, mIsCollecting = false;
   int mRank = 0, mDraws = 0;
+  float mSag = 0;
 };
 
 }  // namespace QVR::Devices

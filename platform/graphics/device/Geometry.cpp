@@ -253,12 +253,12 @@ SimpleMesh::~SimpleMesh() = default;
 void SimpleMesh::VertexBuffer(AVertexBuffer* buffer) {
   mVertices = buffer;
   mOwnBox = true;
-  mBoxVersion = mRunBoxesVersion = 0;
+  mBoxVersion = mRunBoxesVersion = mFormVersion = 0;
 }
 
 void SimpleMesh::IndexBuffer(AIndexBuffer* buffer) {
   mIndices = buffer;
-  mRunBoxesVersion = 0;
+  mRunBoxesVersion = mFormVersion = 0;
 }
 
 int SimpleMesh::ElementCount() const {
@@ -307,11 +307,13 @@ bool SimpleMesh::Triangle(int primitive, unsigned corners[3]) const {
   return true;
 }
 
+unsigned SimpleMesh::Version() const {
+  return mVertices ? mVertices->Version() + (mIndices ? mIndices->Version() : 0) : 0;
+}
+
 const std::vector<SBox3>& SimpleMesh::RunBoxes() {
-  const unsigned version =
-      mVertices ? mVertices->Version() + (mIndices ? mIndices->Version() : 0) : 0;
-  if (version == mRunBoxesVersion) return mRunBoxes;
-  mRunBoxesVersion = version;
+  if (Version() == mRunBoxesVersion) return mRunBoxes;
+  mRunBoxesVersion = Version();
   mRunBoxes.clear();
   const int count = PrimitiveCount();
   for (int i = 0; i < count; ++i) {

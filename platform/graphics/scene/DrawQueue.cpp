@@ -117,11 +117,54 @@ vec3<float> centerOf(const SBox3& box) {
   return {float(center.x), float(center.y), float(center.z)};
 }
 
-// Within a thousandth, so that rounding doesn't tell the sizes of a full glass and its drink apart.
-float sizeClass(const SBox3& box) {
+MeshForm formOf(const IRenderItem& item) {
+  auto* const mesh = dynamic_cast<SimpleMesh*>(item.RenderGeometry());
+  return mesh ? mesh->Form() : MeshForm();
+}
+
+double sizeOf(const SBox3& box) {
   double size = 0;
   for (int i = 0; i < 3 && !box.IsEmpty(); ++i) size += box.mMax[i] - box.mMin[i];
-  return size > 0 ? float(std::round(1000 * std::log(size))) : -HUGE_VALF;
+  return size;
+}
+
+// But for the rounding of a matrix.
+bool isFlat(const SBox3& box, int axis) {
+  return !box.IsEmpty() && box.mMax[axis] - box.mMin[axis] <= 1e-6 * sizeOf(box);
+}
+
+// How far it reaches to that side, 1 or -1.
+double endOf(const SBox3& box, int axis, int side) {
+  return box.IsEmpty() ? HUGE_VAL : side < 0 ? -box.mMin[axis] : box.mMax[axis];
+}
+
+// Whether a plane there lies behind what is on its other side.
+bool isBehind(const IRenderCamera& camera, int axis, int side, double end) {
+  const vec3<float> direction = transformVector({0, 0, 1}, camera.WorldMatrix()->mMatrix.mMatrix);
+  return camera.IsPerspective() ? side * camera.Position()[axis] < end : side * direction[axis] > 0;
+}
+
+// Whether the front of a flat thing looks along the axis, 1, or the other way, -1.
+int frontOf(const TraversalStateList::Entry& entry, int axis) {
+  auto* const mesh = dynamic_cast<SimpleMesh*>(entry.item->RenderGeometry());
+  unsigned corners[3];
+  for (int i = 0; mesh && i < mesh->PrimitiveCount(); ++i) {
+    if (!mesh->Triangle(i, corners)) continue;
+    vec3<float> p[3];
+    for (int k = 0; k < 3; ++k) {
+      std::copy_n(mesh->Position(corners[k]), 3, &p[k].x);
+      if (entry.matrix) p[k] = transformPoint(p[k], entry.matrix->mMatrix.mMatrix);
+    }
+    const float along = cross(p[1] - p[0], p[2] - p[0])[axis];
+    if (along != 0) return along > 0 ? 1 : -1;
+  }
+  return 1;
+}
+
+// The higher one is around the other where things touch. Labels and sleeves lie on things, however
+// small they are. A full glass is as large as its drink, but less full.
+float rankOf(const SBox3& box, const MeshForm& form) {
+  return float(std::log(sizeOf(box))) + (form.IsSheet() ? 1000 : -0.01f * form.fullness);
 }
 
 }  // namespace
@@ -129,33 +172,83 @@ float sizeClass(const SBox3& box) {
 void TraversalStateList::SortByDepth(const IRenderCamera& camera) {
   const auto order = [&](const auto& keyOf) {
     mOrder.clear();
-    for (int i = 0; i < Count(); ++i) mOrder.emplace_back(keyOf(mEntries[i].box), i);
+    for (int i = 0; i < Count(); ++i) mOrder.emplace_back(keyOf(mEntries[i]), i);
     std::sort(mOrder.begin(), mOrder.end());  // the place decides between equal ones
   };
-  order(sizeClass);
-  for (int i = 0; i < Count(); ++i) mEntries[mOrder[i].second].rank = i + 1;
+  order([](const Entry& entry) { return rankOf(entry.box, formOf(*entry.item)); });
+  for (int i = 0; i < Count(); ++i) {
+    Entry& entry = mEntries[mOrder[i].second];
+    const float scale = entry.matrix ? std::cbrt(determinant(entry.matrix->mMatrix.mMatrix)) : 1;
+    entry.rank = scale < 0 ? -i - 1 : i + 1;
+    entry.sag = std::abs(scale) * formOf(*entry.item).sag;
+  }
 
   const mat4<float>& view = camera.ViewMatrix()->mMatrix.mMatrix;
-  order([&](const SBox3& box) { return -transformPoint(centerOf(box), view).z; });
+  order([&](const Entry& entry) { return -transformPoint(centerOf(entry.box), view).z; });
   mSorted.clear();
   for (const auto& [depth, i] : mOrder) mSorted.push_back(std::move(mEntries[i]));
   mEntries.swap(mSorted);
+  SetApart(camera);
+}
+
+// Flat things that have all others on one side, as grounds, lie behind or before them. They go to
+// the ends of the list and need no sorting at each pixel.
+void TraversalStateList::SetApart(const IRenderCamera& camera) {
+  mFirst = 0, mLast = Count();
+  double rounding = 1e-300;
+  for (Entry& entry : mEntries) {
+    // The node's box doesn't follow what turns to the viewer.
+    entry.box = entry.item->RenderGeometry() ? entry.item->RenderGeometry()->ModelBox() : SBox3();
+    if (entry.matrix) entry.box.TransformAndRebox(*entry.matrix);
+    rounding = std::max(rounding, 1e-6 * sizeOf(entry.box));
+  }
+  for (const int axis : {0, 1, 2})
+    for (const int side : {-1, 1}) {
+      const auto end = [&](const Entry& entry) { return endOf(entry.box, axis, side); };
+      const auto first = mEntries.begin() + mFirst, last = mEntries.begin() + mLast;
+      double others = -HUGE_VAL;
+      for (auto at = first; at != last; ++at)
+        if (!isFlat(at->box, axis)) others = std::max(others, end(*at));
+      mSorted.clear();
+      const auto rest = std::remove_if(first, last, [&](const Entry& entry) {
+        const bool isApart = isFlat(entry.box, axis) && end(entry) >= others;
+        if (isApart) mSorted.push_back(entry);
+        return isApart;
+      });
+      // The outermost first. In one plane the ranks decide, as they do for ClearSurfaces.
+      const auto level = [&](const Entry& entry) { return std::round(end(entry) / rounding); };
+      const auto height = [&](const Entry& entry) {
+        return side * double(unsigned(frontOf(entry, axis) * entry.rank));
+      };
+      std::sort(mSorted.begin(), mSorted.end(), [&](const Entry& a, const Entry& b) {
+        return level(a) != level(b) ? level(a) > level(b) : height(a) > height(b);
+      });
+      const auto near = std::partition_point(mSorted.begin(), mSorted.end(), [&](const Entry& one) {
+        return isBehind(camera, axis, side, end(one));
+      });
+      const int numBehind = int(near - mSorted.begin());
+      std::rotate(first, rest, rest + numBehind);
+      std::copy(mSorted.begin(), near, first);
+      std::reverse_copy(near, mSorted.end(), rest + numBehind);
+      mFirst += numBehind, mLast -= int(mSorted.end() - near);
+    }
   mSorted.clear();
-  mIsSorted = true;
 }
 
 void TraversalStateList::Draw(ADrawContext& context) {
   if (!context.VirtualDevice() || !context.VirtualDevice()->IsOpen()) return;
   ClearSurfaces& surfaces = context.VirtualDevice()->Data().mClearSurfaces;
-  const auto draw = [&] {
-    for (const Entry& entry : mEntries) {
-      const bool isMirrored = entry.matrix && determinant(entry.matrix->mMatrix.mMatrix) < 0;
-      surfaces.Next(isMirrored ? -entry.rank : entry.rank);
+  const auto draw = [&](int from, int to) {
+    for (int i = from; i < to; ++i) {
+      const Entry& entry = mEntries[i];
+      surfaces.Next(entry.rank, entry.sag);
       drawItem(context, *entry.item, entry.matrix, entry.scheme);
     }
     finish(context);
   };
-  mIsSorted && Count() > 0 ? surfaces.Blend(std::ref(draw)) : draw();
+  draw(0, mFirst);
+  if (mFirst < mLast) surfaces.Blend([&] { draw(mFirst, mLast); });
+  draw(mLast, Count());
 }
 
 }  // namespace QVR::Graphics

@@ -4,6 +4,7 @@
 #include <array>
 #include <cstdio>
 #include <cstring>
+#include <map>
 #include <numbers>
 #include <random>
 #include <span>
@@ -86,8 +87,29 @@ struct Kind {
   Scene walls;
   int numFixed;  // the others are shifted to any side
   bool isSeenFromWithin = false;
+  Scene shapes = walls;  // that the walls stand for, in case these are coarse
 };
 const Wall kBottle = turned({{0, 0}, {20, 0}, {20, 60}, {7, 75}, {7, 90}});
+// Two bent things that touch, meshed with so many sides each. Right is what fine ones show.
+Kind meshedApart(const char* name, int sides, int others, Scene (*pair)(int, int, double gap)) {
+  return {name, pair(sides, others, 0), 2, false, pair(200, 200, 0.02)};
+}
+Scene drink(int sides, int others, double gap) {
+  return {turned({{0, 0}, {30, 0}, {30, 70}}, sides),
+          turned({{0, gap}, {30 - gap, gap}, {30 - gap, 45}, {0, 45}}, others)};
+}
+Scene sleeve(int sides, int others, double gap) {
+  return {turned({{0, 0}, {30, 0}, {30, 70}, {0, 70}}, sides),
+          turned({{30 + gap, 10}, {30 + gap, 50}}, others)};
+}
+Scene label(int sides, int others, double gap) {
+  Scene scene = sleeve(sides, others, gap);
+  std::erase_if(scene[1], [](const auto& t) { return t[0].y + t[1].y + t[2].y < 0; });
+  return scene;
+}
+const Wall kBoard = box({100, 60, 3});
+const Wall kTable =
+    turned({{0, 0}, {70, 0}, {74, 1}, {77, 3}, {78, 6}, {77, 9}, {74, 11}, {70, 12}, {0, 12}});
 const Kind kKinds[] = {
     {"drinks in glasses", {cup(30, 70), can(30, 40)}, 2},
     {"straws in drinks",
@@ -146,6 +168,24 @@ const Kind kKinds[] = {
      {moved({-40, 0, 30}, ball(30)), moved({-15, 0, 30}, ball(20)), moved({15, 0, 30}, ball(40)),
       moved({40, 0, 30}, ball(25))},
      0},
+    meshedApart("drinks meshed apart", 24, 31, drink),
+    meshedApart("dense drinks", 12, 60, drink),
+    meshedApart("coarse drinks", 60, 12, drink),
+    meshedApart("sleeves meshed apart", 24, 31, sleeve),
+    meshedApart("dense sleeves", 12, 60, sleeve),
+    meshedApart("coarse sleeves", 60, 12, sleeve),
+    meshedApart("labels meshed apart", 24, 31, label),
+    {"boards on each other",
+     {kBoard, moved({0, 0, 3.1}, kBoard), moved({0, 0, 6.5}, kBoard),
+      moved({0, 0, 9.5}, cup(10, 30))},
+     3},
+    {"cups on round tables",
+     {kTable, moved({-40, 0, 12}, cup(12, 30)), moved({0, 20, 12}, cup(16, 20)),
+      moved({40, 0, 12}, cup(8, 40))},
+     1},
+    {"sheets beside the view",
+     {moved({0, -50, 0}, pane(300, 60)), moved({0, -53, 0}, pane(300, 60))},
+     2},
     {"greenhouses from within",
      {box({300, 260, 90}), moved({-80, -60, 0}, cup(16, 40)), moved({0, -60, 0}, cup(8, 70)),
       moved({80, 60, 0}, cup(12, 30)), moved({0, 60, 0}, cup(6, 50))},
@@ -278,14 +318,28 @@ class Studio {
   }
 
  private:
+  // As files bring them: some have normals, smoothed over all edges.
   void add(TraversalStateList& list, const Wall& wall, const Color& color) {
-    std::vector<float> positions;
+    const auto keyOf = [](const Point& p) {
+      return std::array{std::lround(p.x * 1000), std::lround(p.y * 1000), std::lround(p.z * 1000)};
+    };
+    std::map<std::array<long, 3>, Point> smooth;
     for (const auto& triangle : wall)
-      for (const Point& p : triangle)
+      for (const Point& p : triangle) {
+        Point& sum = smooth[keyOf(p)];
+        sum = sum + cross(triangle[1] - triangle[0], triangle[2] - triangle[0]);
+      }
+    std::vector<float> positions, normals;
+    for (const auto& triangle : wall)
+      for (const Point& p : triangle) {
+        const Point normal = normalize(smooth[keyOf(p)]);
         positions.insert(positions.end(), {float(p.x), float(p.y), float(p.z)});
+        normals.insert(normals.end(), {float(normal.x), float(normal.y), float(normal.z)});
+      }
     VertexBufferBuilder vertices(nullptr);
-    vertices.VertexFormat(FormatCache().Acquire(kVertexPosition));
-    vertices.SetVertices(int(positions.size() / 3), positions.data());
+    vertices.VertexFormat(FormatCache().Acquire(list.Count() % 2 ? kVertexPosition | kVertexNormal
+                                                                 : kVertexPosition));
+    vertices.SetVertices(int(positions.size() / 3), positions.data(), normals.data());
     const AutoPtr<SimpleMesh> mesh(
         new SimpleMesh(kTriangleList, vertices.ToVertexBuffer(0, 1, 4), nullptr, nullptr));
     auto* const look = static_cast<SolidEffectInstance*>(
@@ -322,11 +376,14 @@ AutoPtr<ARenderCamera> chooseCamera(bool isWithin, bool isParallel, Dice& dice) 
 constexpr int kSize = 48;
 
 // Outlines and lines where walls cross don't count: there, parts of a pixel meet other walls.
-bool isWrong(int pixel, const Color& seen, const std::vector<Hit>& hits, const RayCaster& rays) {
+bool isWrong(int pixel, const Color& seen, const std::vector<Hit>& hits, const RayCaster& rays,
+             const RayCaster& drawn) {
   if (canLookLike(seen, hits)) return false;
   for (int i = 0; i < 81; ++i) {
     const double x = pixel % kSize + i % 9 / 8., y = pixel / kSize + i / 9 / 8.;
-    if (!std::ranges::equal(hits, rays.at(x / kSize, y / kSize), {}, &Hit::wall, &Hit::wall))
+    if (!std::ranges::equal(hits, rays.at(x / kSize, y / kSize), {}, &Hit::wall, &Hit::wall) ||
+        !std::ranges::is_permutation(hits, drawn.at(x / kSize, y / kSize), {}, &Hit::wall,
+                                     &Hit::wall))
       return false;
   }
   return true;
@@ -342,23 +399,25 @@ Count tryKind(const Kind& kind, Studio& studio) {
   for (int view = 0; view < 40; ++view) {
     Dice dice{std::mt19937(view / 5)};
     const Point stretch{dice.between(0.7, 1.3), dice.between(0.7, 1.3), dice.between(0.7, 1.3)};
-    Scene scene;
-    for (const Wall& wall : kind.walls) {
-      const bool isFixed = int(scene.size()) < kind.numFixed;
+    Scene scene, shapes;
+    for (std::size_t i = 0; i < kind.walls.size(); ++i) {
+      const bool isFixed = int(i) < kind.numFixed;
       const Point by = isFixed ? Point() : Point{dice.between(-9, 9), dice.between(-9, 9), 0};
-      scene.push_back(changed(wall, [&](const Point& p) {
+      const auto place = [&](const Point& p) {
         return Point{(p.x + by.x) * stretch.x, (p.y + by.y) * stretch.y, p.z * stretch.z};
-      }));
+      };
+      scene.push_back(changed(kind.walls[i], place));
+      shapes.push_back(changed(kind.shapes[i], place));
     }
     dice.random.seed(view);
     const auto camera = chooseCamera(kind.isSeenFromWithin, view % 2, dice);
-    const RayCaster rays(scene, *camera);
+    const RayCaster rays(shapes, *camera), drawn(scene, *camera);
     const std::vector<Color> plain = studio.draw(scene, *camera, kSize, 1),
                              smooth = studio.draw(scene, *camera, kSize, 4);
     for (int i = 0; i < kSize * kSize; ++i) {
       const std::vector<Hit> hits = rays.at((i % kSize + 0.5) / kSize, (i / kSize + 0.5) / kSize);
-      count.wrong += isWrong(i, plain[i], hits, rays);
-      count.wrongWithSamples += isWrong(i, smooth[i], hits, rays);
+      count.wrong += isWrong(i, plain[i], hits, rays, drawn);
+      count.wrongWithSamples += isWrong(i, smooth[i], hits, rays, drawn);
       count.all += !hits.empty();
     }
   }

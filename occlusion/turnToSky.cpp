@@ -314,7 +314,8 @@ Body bodyOf(const CompactMesh& mesh, std::span<const MeshTriangle> triangles) {
 
 // Bodies that hold others tell nothing: rooms, bowls and trays are wound to be seen from inside. So
 // may be open ones, unless they are wound outwards. Pots have to count then: else the leaves in
-// them decide, whose two sides may enclose a bit less than nothing.
+// them decide, whose two sides may enclose a bit less than nothing. The price: in a file that is all
+// inside out, linings look outwards too, and may hide that.
 bool areInsideOut(std::span<const Body> bodies) {
   int lead = 0;
   for (std::size_t i = 0; i < bodies.size(); i += 1 + bodies.size() / kMostAsked) {

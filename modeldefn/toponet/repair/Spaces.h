@@ -9,7 +9,7 @@ namespace krModeling::CNetTopo {
 // The faces with a closed space on either side: the walls between the cells of a body, and a sheet
 // that was turned all round, which lies across one. Faces without a surface count as missing. A
 // body with a gap encloses nothing, and keeps all of them. A pocket under its lid is a cell like
-// others: to keep it, delete the lid first, or a plate over both may fill it, too.
+// others: to keep it, delete the lid first.
 //
 // A space without an outer face may also be a cavity, whose walls stay. It is one if sheets lie
 // only across its neighbours, if each of its walls has an edge, other than a seam, where only two

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cfloat>
 #include <map>
 #include <set>
 #include <utility>
@@ -24,6 +25,8 @@ using krLinear::Point;
 using krLinear::Range3d;
 using krLinear::Vector;
 
+constexpr double kMostShare = 0.5;  // of the sides at a slit: no slit is wider
+
 enum class Fate : char { kStays, kMayChange, kGoes };  // of a triangle
 
 // Closes all slits between the triangles that may change.
@@ -40,17 +43,21 @@ class SlitCloser {
   struct Side {
     int corner;               // at which it begins
     std::array<int, 2> ends;  // places
-    double width;             // of slits beside it
   };
 
   int vertexAt(int corner) const { return m_mesh.getTrianglesRaw()[corner]; }
   Point at(int place) const { return m_mesh.getVertices()[place].asPoint(); }
+  double widthAt(const Side& side) const {
+    return std::min(m_widths[side.ends[0]], m_widths[side.ends[1]]);
+  }
+  void findWidths(const MeshPlaces& places, const GrownPieces& pieces);
   void findSlits();
   std::vector<MeshTriangle> divide(int triangle, std::vector<VertexBlend>& added,
                                    std::vector<int>& goals) const;
 
   const CompactMesh& m_mesh;
   const std::vector<Fate>& m_fates;
+  std::vector<double> m_widths;  // of slits at each place
   std::vector<Side> m_sides;
   JoinedSets m_joined;                            // places that become one
   std::vector<int> m_goals;                       // the places to which vertices move
@@ -63,19 +70,29 @@ int endOf(int corner) { return corner - corner % 3 + nextCorner(corner % 3); }
 SlitCloser::SlitCloser(const CompactMesh& mesh, const MeshPlaces& places, const GrownPieces& pieces,
                        const std::vector<Fate>& fates)
     : m_mesh(mesh), m_fates(fates) {
-  constexpr double kMostShare = 0.1;  // of a side's length: else the rims of fine sheets close
+  findWidths(places, pieces);
   for (const int corner : pieces.openSides()) {
     const std::array ends = {places(vertexAt(corner)), places(vertexAt(endOf(corner)))};
-    const double width = lengths::kTouching * pieces[pieces.pieceOf(corner / 3)].reach;
-    const double length = distance(at(ends[0]), at(ends[1]));
-    if (fates[corner / 3] != Fate::kStays && ends[0] != ends[1])
-      m_sides.push_back({corner, ends, std::min(width, kMostShare * length)});
+    if (fates[corner / 3] != Fate::kStays && ends[0] != ends[1]) m_sides.push_back({corner, ends});
   }
   findSlits();
   for (int v = 0; v < mesh.getNumVertices(); ++v) m_goals.push_back(places(v));
   for (int corner = 0; corner < 3 * mesh.getNumTriangles(); ++corner)
     if (fates[corner / 3] != Fate::kStays)
       m_goals[vertexAt(corner)] = m_joined.find(places(vertexAt(corner)));
+}
+
+// Where triangles are finer than rounding, places come to others only within half of the way to
+// their neighbours. Else these would follow, one after the other, until all are one.
+void SlitCloser::findWidths(const MeshPlaces& places, const GrownPieces& pieces) {
+  m_widths.assign(m_mesh.getNumVertices(), DBL_MAX);
+  for (int corner = 0; corner < 3 * m_mesh.getNumTriangles(); ++corner) {
+    const int from = places(vertexAt(corner)), to = places(vertexAt(endOf(corner)));
+    if (m_fates[corner / 3] == Fate::kStays || from == to) continue;
+    const double width = std::min(lengths::kTouching * pieces[pieces.pieceOf(corner / 3)].reach,
+                                  kMostShare * distance(at(from), at(to)));
+    for (const int end : {from, to}) m_widths[end] = std::min(m_widths[end], width);
+  }
 }
 
 // Corners that others have beside a side come to one of its ends, or divide it.
@@ -86,15 +103,16 @@ void SlitCloser::findSlits() {
     const double length = way.length();
     for (const int place : other.ends) {
       const Vector to = at(place) - at(side.ends[0]);
+      const double width = std::min(widthAt(side), m_widths[place]);
       if (place == side.ends[0] || place == side.ends[1] ||
-          cross(to, way).length() > side.width * length)
+          cross(to, way).length() > width * length)
         continue;
       const double along = to * way / length;
       const bool isAtEnd = 2 * along > length;
       const double beyond = isAtEnd ? along - length : -along;
-      if (beyond < -side.width)
+      if (beyond < -width)
         inner.emplace_back(&side, place);
-      else if (beyond <= side.width)
+      else if (beyond <= width)
         m_joined.join(place, side.ends[isAtEnd]), m_hasFoundAny = true;
     }
   };
@@ -102,7 +120,7 @@ void SlitCloser::findSlits() {
   for (const Side& side : m_sides) {
     Range3d box(at(side.ends[0]));
     box.include(at(side.ends[1]));
-    boxes.push_back(grown(box, side.width));
+    boxes.push_back(grown(box, widthAt(side)));
   }
   forEachTouchingPair(
       boxes, [&](int i, int k) { look(m_sides[i], m_sides[k]), look(m_sides[k], m_sides[i]); });
@@ -165,7 +183,8 @@ std::vector<int> SlitCloser::close(CompactMesh& closed) const {
 bool isNarrow(const CompactMesh& mesh, const MeshTriangle& corners, double width) {
   const auto at = [&](int i) { return mesh.getVertices()[corners[i]].asPoint(); };
   const Vector a = at(1) - at(0), b = at(2) - at(0);
-  return cross(a, b).length() <= width * std::max({a.length(), b.length(), (b - a).length()});
+  const auto [least, most] = std::minmax({a.length(), b.length(), (b - a).length()});
+  return cross(a, b).length() <= std::min(width, kMostShare * least) * most;
 }
 
 // A needle lies in a slit, or along a body from corner to corner, while a blade of grass stands on

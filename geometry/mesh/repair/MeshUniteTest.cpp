@@ -813,6 +813,31 @@ TEST(MeshUnite, FineBodiesFarAwayAreClosedOnlyAtSlits) {
   EXPECT_TRUE(meshCloseSlits(box, MeshPieces(box)));
   EXPECT_TRUE(meshIsClosed(box, MeshSeams::kSeamsAndCuts));
   EXPECT_NEAR(areaOf(box), 600, 0.1);
+
+  constexpr int kSides = 100;  // of a knob, all but the rim's are long
+  CompactMesh knob;
+  for (const float z : {0.f, 20.f}) {
+    addVertex(knob, {kFar, 0, z});
+    for (int i = 0; i < kSides; ++i) {
+      const double angle = 2 * M_PI * i / kSides;
+      addVertex(knob, {kFar + 10 * std::cos(angle), 10 * std::sin(angle), z});
+    }
+  }
+  for (int i = 0; i < kSides; ++i) {
+    const int a = 1 + i, b = 1 + (i + 1) % kSides, up = kSides + 1;
+    addTriangles(knob,
+                 {{{0, b, a}}, {{up, up + a, up + b}}, {{a, b, up + b}}, {{a, up + b, up + a}}});
+  }
+  const double area = areaOf(knob);
+  for (int t = 0; t < 4 * kSides; t += 3) {
+    int& corner = knob.getTriangles()[t][t % 2 + 1];
+    const krLinear::Point place = knob.getVertices()[corner].asPoint();
+    corner = addVertex(knob, place + krLinear::Vector(0.03125, 0, 0));
+  }
+  EXPECT_TRUE(meshCloseSlits(knob, MeshPieces(knob)));
+  EXPECT_TRUE(meshIsClosed(knob, MeshSeams::kSeamsAndCuts));
+  EXPECT_EQ(knob.getNumTriangles(), 4 * kSides);
+  EXPECT_NEAR(areaOf(knob), area, 0.01 * area);
 }
 
 // 100 m away, a gap of 1 mm is one that somebody meant.

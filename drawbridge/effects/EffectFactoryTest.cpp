@@ -316,6 +316,33 @@ TEST_F(ClearThings, PaintOnAPaneHasOneColourHoweverFlatOneLooksAtIt) {
   }
 }
 
+// Only where a ball crosses their plane, the two are sorted at each pixel.
+TEST_F(ClearThings, PrintInThePlaneOfItsPaneKeepsItsColourWhateverElseIsThere) {
+  const auto pane = square(200), print = square(60), other = ball({80, 80, 0}, 10);
+  insert(pane, u"0 0 1");
+  insert(print, u"1 0 0");
+  const double quarter = std::numbers::pi / 2;
+  for (const bool isCrossed : {false, true}) {
+    if (isCrossed) insert(other, u"0 1 0");
+    for (const auto& [x, y] : {std::pair(0., 0.),
+                               {2 * quarter, 0.},
+                               {quarter, 0.},
+                               {-quarter, 0.},
+                               {0., quarter},
+                               {0., -quarter}}) {
+      SCOPED_TRACE(testing::Message() << isCrossed << ' ' << x << ' ' << y);
+      const krLinear::AffineMatrix turn = krLinear::AffineMatrix().rotateX(x).rotateY(y);
+      for (const auto& part : {pane, print, other}) part->setMatrix(turn);
+      for (const int side : {1, -1}) {
+        const Point eye = Point(20, 30, 300 * side) * turn;
+        lookFrom({float(eye.x), float(eye.y), float(eye.z)}, {0, 0, 0}, {1, 2, 3});
+        expectRgb(middle(),
+                  side > 0 ? vec3<float>{0.5f, 0.25f, 0.75f} : vec3<float>{0.75f, 0.25f, 0.5f});
+      }
+    }
+  }
+}
+
 // A look from above meets only the floors, which may come in either order.
 TEST_F(ClearThings, AVaseOnTheFloorOfItsCaseIsSeenInItFromAbove) {
   insertVessel(0, {{0, 0}, {80, 0}, {80, 80}, {0, 80}}, u"0 0 1");

@@ -655,6 +655,7 @@ class TraversalStateList {
 
  private:
   void SetApart(const IRenderCamera& camera);
+  void SetApart(const IRenderCamera& camera, int axis, int side, double rounding);
 
   std::vector<Entry> mEntries, mSorted;
   std::vector<std::pair<float, int>> mOrder;

@@ -161,6 +161,12 @@ int frontOf(const TraversalStateList::Entry& entry, int axis) {
   return 1;
 }
 
+// Of flat things in one plane, the ranks decide which lies farther along the axis, as they do for
+// ClearSurfaces.
+double heightInPlane(const TraversalStateList::Entry& entry, int axis) {
+  return unsigned(frontOf(entry, axis) * entry.rank);
+}
+
 // The higher one is around the other where things touch. Labels and sleeves lie on things, however
 // small they are. A full glass is as large as its drink, but less full.
 float rankOf(const SBox3& box, const MeshForm& form) {
@@ -188,6 +194,7 @@ void TraversalStateList::SortByDepth(const IRenderCamera& camera) {
   mSorted.clear();
   for (const auto& [depth, i] : mOrder) mSorted.push_back(std::move(mEntries[i]));
   mEntries.swap(mSorted);
+  mSorted.clear();
   SetApart(camera);
 }
 
@@ -195,43 +202,43 @@ void TraversalStateList::SortByDepth(const IRenderCamera& camera) {
 // the ends of the list and need no sorting at each pixel.
 void TraversalStateList::SetApart(const IRenderCamera& camera) {
   mFirst = 0, mLast = Count();
-  double rounding = 1e-300;
+  double size = 0;
   for (Entry& entry : mEntries) {
     // The node's box doesn't follow what turns to the viewer.
     entry.box = entry.item->RenderGeometry() ? entry.item->RenderGeometry()->ModelBox() : SBox3();
     if (entry.matrix) entry.box.TransformAndRebox(*entry.matrix);
-    rounding = std::max(rounding, 1e-6 * sizeOf(entry.box));
+    size = std::max(size, sizeOf(entry.box));
   }
   for (const int axis : {0, 1, 2})
-    for (const int side : {-1, 1}) {
-      const auto end = [&](const Entry& entry) { return endOf(entry.box, axis, side); };
-      const auto first = mEntries.begin() + mFirst, last = mEntries.begin() + mLast;
-      double others = -HUGE_VAL;
-      for (auto at = first; at != last; ++at)
-        if (!isFlat(at->box, axis)) others = std::max(others, end(*at));
-      mSorted.clear();
-      const auto rest = std::remove_if(first, last, [&](const Entry& entry) {
-        const bool isApart = isFlat(entry.box, axis) && end(entry) >= others;
-        if (isApart) mSorted.push_back(entry);
-        return isApart;
-      });
-      // The outermost first. In one plane the ranks decide, as they do for ClearSurfaces.
-      const auto level = [&](const Entry& entry) { return std::round(end(entry) / rounding); };
-      const auto height = [&](const Entry& entry) {
-        return side * double(unsigned(frontOf(entry, axis) * entry.rank));
-      };
-      std::sort(mSorted.begin(), mSorted.end(), [&](const Entry& a, const Entry& b) {
-        return level(a) != level(b) ? level(a) > level(b) : height(a) > height(b);
-      });
-      const auto near = std::partition_point(mSorted.begin(), mSorted.end(), [&](const Entry& one) {
-        return isBehind(camera, axis, side, end(one));
-      });
-      const int numBehind = int(near - mSorted.begin());
-      std::rotate(first, rest, rest + numBehind);
-      std::copy(mSorted.begin(), near, first);
-      std::reverse_copy(near, mSorted.end(), rest + numBehind);
-      mFirst += numBehind, mLast -= int(mSorted.end() - near);
-    }
+    for (const int side : {-1, 1}) SetApart(camera, axis, side, 1e-6 * size + 1e-300);
+}
+
+void TraversalStateList::SetApart(const IRenderCamera& camera, int axis, int side,
+                                  double rounding) {
+  const auto first = mEntries.begin() + mFirst, last = mEntries.begin() + mLast;
+  const auto end = [&](const Entry& entry) { return endOf(entry.box, axis, side); };
+  double others = -HUGE_VAL;
+  for (auto at = first; at != last; ++at)
+    if (!isFlat(at->box, axis)) others = std::max(others, end(*at));
+  const auto rest = std::remove_if(first, last, [&](const Entry& entry) {
+    const bool isApart = isFlat(entry.box, axis) && end(entry) >= others;
+    if (isApart) mSorted.push_back(entry);
+    return isApart;
+  });
+
+  // The outermost first.
+  std::sort(mSorted.begin(), mSorted.end(), [&](const Entry& a, const Entry& b) {
+    const double x = std::round(end(a) / rounding), y = std::round(end(b) / rounding);
+    return x != y ? x > y : side * heightInPlane(a, axis) > side * heightInPlane(b, axis);
+  });
+  const auto near = std::partition_point(mSorted.begin(), mSorted.end(), [&](const Entry& entry) {
+    return isBehind(camera, axis, side, end(entry));
+  });
+  const int numBehind = int(near - mSorted.begin());
+  std::rotate(first, rest, rest + numBehind);
+  std::copy(mSorted.begin(), near, first);
+  std::reverse_copy(near, mSorted.end(), rest + numBehind);
+  mFirst += numBehind, mLast -= int(mSorted.end() - near);
   mSorted.clear();
 }
 

@@ -123,6 +123,19 @@ TEST_F(Frames, ToneMappingComesOnceAndBeforeWhatIsDrawnOverTheScene) {
   EXPECT_EQ(frame().count(kBlack), 160 * 120);  // nothing stays of the last frame
 }
 
+Ref<krScene::LineGeometry> lineBetween(const krLinear::Point& from, const krLinear::Point& to) {
+  const Ref<krScene::LineGeometry> line = new krScene::LineGeometry;
+  const double ends[] = {from.x, from.y, from.z, to.x, to.y, to.z};
+  krSupport::GeometryData& data = *line->getGeometryData();
+  data.createMesh(ends, 2);
+  krGeom::CompactMesh& mesh = *data.compactMeshes().back();
+  mesh.resizeLineStripArrays(2, 1);
+  mesh.getLineStripPoints()[0] = 0, mesh.getLineStripPoints()[1] = 1;
+  mesh.getLineStripLengths()[0] = 2;
+  data.setLoadState(krSupport::GeometryData::kLoaded);
+  return line;
+}
+
 TEST_F(Frames, AColorIsTheSameOnPartsLinesAndPictures) {
   viewer.setDrawElements(127);
   for (const auto& [world, scale, expected] :
@@ -143,15 +156,7 @@ TEST_F(Frames, AColorIsTheSameOnPartsLinesAndPictures) {
     image->useColor(true);
     image->setColor(red, green, blue, 1);
     image->setMatrix(shift(11 * scale, 5 * scale).scale(scale));
-    const Ref<krScene::LineGeometry> line = new krScene::LineGeometry;
-    const double ends[] = {12.5 * scale, 5 * scale, 1, 14 * scale, 5 * scale, 1};
-    krSupport::GeometryData& data = *line->getGeometryData();
-    data.createMesh(ends, 2);
-    krGeom::CompactMesh& mesh = *data.compactMeshes().back();
-    mesh.resizeLineStripArrays(2, 1);
-    mesh.getLineStripPoints()[0] = 0, mesh.getLineStripPoints()[1] = 1;
-    mesh.getLineStripLengths()[0] = 2;
-    data.setLoadState(krSupport::GeometryData::kLoaded);
+    const auto line = lineBetween({12.5 * scale, 5 * scale, 1}, {14 * scale, 5 * scale, 1});
     const auto material = new krSupport::ValueParameterGroup(u"line", u"line", u"material");
     material->createParameter(u"color", krSupport::Parameter::kDouble4, u"0.502 0.251 0.749 1");
     material->createParameter(u"lineWeight", krSupport::Parameter::kDouble, u"9");
@@ -181,7 +186,17 @@ TEST_F(Frames, APointOnAPartIsAWholeDiskAndOneBehindItIsHidden) {
     }
   }
 
+  viewer.getCamera(0)->setView({4, 4, 10}, {4, 4, 0}, {0, 1, 0});
   point->setPosition({4, 4, 0});
+  const auto line = lineBetween({3, 4, 1}, {5, 4, 1});
+  const auto wide = new krSupport::ValueParameterGroup(u"line", u"line", u"material");
+  wide->createParameter(u"color", krSupport::Parameter::kDouble4, u"0 0 0 1");
+  wide->createParameter(u"lineWeight", krSupport::Parameter::kDouble, u"2");
+  line->setMaterial(wide);
+  root->insertChild(line);
+  EXPECT_NEAR(frame().count(kBlue), 69 - 18, 5);
+  root->removeChild(line);
+
   const Ref<krScene::PointGeometry> highlight = new krScene::PointGeometry(*point);
   highlight->setColor(1, 1, 1);
   highlight->setPosition({4.05, 4, 0});

@@ -13,8 +13,11 @@ namespace {
 constexpr float kTolerancePixels = 1;
 constexpr double kDepthTolerance = 2e-7;  // three steps of 24 bits
 
-// Each place becomes a point of 2 x 2 pixels. However a face through it is tilted, it lies behind
-// the place at one of their middles.
+// Each place becomes a point of 8 x 8 pixels. However a face through it is tilted, it lies behind
+// the place at the middle of one of the inner 2 x 2. A line may hide these, but not most of the
+// others, while a tilted wall before the place hides half of them.
+constexpr int kPointSize = 8;
+constexpr unsigned kMost = 40;
 constexpr char kPoints[] = R"(#version 450 core
 layout(location = 0) in vec3 aPosition;
 flat out int vNumber;
@@ -27,7 +30,10 @@ constexpr char kNotes[] = R"(#version 450 core
 layout(early_fragment_tests) in;
 layout(std430, binding = 0) buffer Seen { uint seen[]; };
 flat in int vNumber;
-void main() { seen[vNumber] = 1u; }
+void main() {
+  bool isInner = all(lessThan(abs(gl_PointCoord - 0.5), vec2(0.125)));
+  atomicAdd(seen[vNumber], isInner ? 100u : 1u);
+}
 )";
 
 }  // namespace
@@ -79,7 +85,7 @@ void Markers::AddSeen(DrawQueue& queue) {
   const std::vector<unsigned> seen = FindSeen();
   for (std::size_t i = 0; i < mMarkers.size(); ++i) {
     const Marker& marker = mMarkers[i];
-    if (seen[i]) queue.Add(marker.item, marker.matrix, marker.scheme, marker.box);
+    if (seen[i] > kMost) queue.Add(marker.item, marker.matrix, marker.scheme, marker.box);
   }
   if (ATarget* const depths = mContext->VirtualDevice()->DepthTarget()) depths->HoldsMarkers(true);
   mMarkers.clear();
@@ -95,7 +101,7 @@ std::vector<unsigned> Markers::FindSeen() const {
   program.vertex = kPoints;
   program.fragment = kNotes;
   data.mActiveProgram = data.Link(std::move(program));
-  if (!data.mActiveProgram) return std::vector<unsigned>(mPlaces.size(), 1);
+  if (!data.mActiveProgram) return std::vector<unsigned>(mPlaces.size(), kMost + 1);
   std::vector<unsigned> seen(mPlaces.size());
   const GlBuffer notes(device, 4 * seen.size(), seen.data(), true);
   const std::size_t size = sizeof mPlaces[0] * mPlaces.size();
@@ -111,7 +117,7 @@ std::vector<unsigned> Markers::FindSeen() const {
   data.UseProgram(*data.mActiveProgram);
   data.BindGeometry(*format, points.buffer, points.offset, 0);
   glBindBufferBase(GL_SHADER_STORAGE_BUFFER, 0, notes.Id());
-  glPointSize(2);
+  glPointSize(kPointSize);
   glDrawArrays(GL_POINTS, 0, int(mPlaces.size()));
   states.Restore();
   glMemoryBarrier(GL_BUFFER_UPDATE_BARRIER_BIT);

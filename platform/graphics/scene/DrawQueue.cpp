@@ -128,9 +128,9 @@ double sizeOf(const SBox3& box) {
   return size;
 }
 
-// But for the rounding of a matrix.
+// But for the rounding of a matrix. What reaches to infinity isn't.
 bool isFlat(const SBox3& box, int axis) {
-  return !box.IsEmpty() && box.mMax[axis] - box.mMin[axis] <= 1e-6 * sizeOf(box);
+  return !box.IsEmpty() && box.mMax[axis] - box.mMin[axis] < 1e-6 * sizeOf(box);
 }
 
 // How far it reaches to that side, 1 or -1.

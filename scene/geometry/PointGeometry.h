@@ -8,7 +8,9 @@ namespace krScene {
 
 // A marker: a disk that faces the viewer, and is seen if its middle is; a wall of less than a pixel
 // doesn't hide that. A click finds it also behind a wall that is thinner than its radius. A face
-// that it marks hides a part when seen at less than 45 degrees. Its box is its bridge's.
+// that it marks hides a part when seen at less than 45 degrees. Triangles of a hollow face that lie
+// more than a pixel before the marked place hide it: mark what a click found, or mesh finely there.
+// Its box is its bridge's.
 class PointGeometry : public Geometry {
  public:
   enum { kDirtyPosition = 10, kDirtySize, kDirtyColor };

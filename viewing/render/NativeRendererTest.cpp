@@ -205,6 +205,26 @@ TEST_F(Frames, APointOnAPartIsAWholeDiskAndOneBehindItIsHidden) {
   EXPECT_NEAR(frame().count({255, 255, 255}), 69, 3);
 }
 
+// The wall is 1.4 pixels thick, and seen at a slant, so at some pixels about the point's middle it
+// lies as deep as that.
+TEST_F(Frames, APointBehindASheetStaysHiddenWhileTheViewTurns) {
+  const Ref<krScene::PointGeometry> point = new krScene::PointGeometry;
+  point->setColor(0, 0, 1);
+  point->setSize(5);
+  root->insertChild(point);
+  for (const double z : {-0.14, 0.0}) {
+    point->setPosition({3.53, 3.51, z});
+    int seen = 0;
+    for (int i = 0; i < 30; ++i) {
+      const double angle = 0.7 + 0.01 * i;
+      viewer.getCamera(0)->setView({4 + 10 * std::sin(angle), 4, 10 * std::cos(angle)}, {4, 4, 0},
+                                   {0, 1, 0});
+      seen += frame().count(kBlue) > 5;
+    }
+    EXPECT_EQ(seen, z == 0 ? 30 : 0) << z;
+  }
+}
+
 TEST_F(Frames, APointWhoseMiddleLiesBesideTheViewReachesIntoIt) {
   const Ref<krScene::PointGeometry> point = new krScene::PointGeometry;
   point->setColor(0, 0, 1);

@@ -49,6 +49,7 @@ void BoundTargets::Bind(AppliedStates& states) {
     }
     depth = mScratchDepth;
   }
+  mBoundDepth = depth;
   mFramebuffer = FindFramebuffer(colors, depth ? depth->DrawingTexture().Id() : 0);
   glBindFramebuffer(GL_FRAMEBUFFER, mFramebuffer);
   if (const ATarget* size = first ? first : depth) mWidth = size->Width(), mHeight = size->Height();

@@ -24,6 +24,7 @@ class BoundTargets {
   void Rebind() { mChanged = true; }    // next time, since something else was bound
   int Width() const { return mWidth; }  // of those that were bound last
   int Height() const { return mHeight; }
+  ATarget* BoundDepth() const { return mBoundDepth; }  // may be this class's own
 
   void Forget(const ATarget* target);
   void ForgetTexture(GLuint texture);  // with all framebuffers that draw into it
@@ -38,6 +39,7 @@ class BoundTargets {
   AVirtualDevice& mDevice;
   AutoPtr<ATarget> mColors[kColors];
   AutoPtr<ATarget> mDepth, mScratchDepth;
+  ATarget* mBoundDepth = nullptr;
   bool mChanged = true;
   int mWidth = 1, mHeight = 1;
   std::vector<Framebuffer> mFramebuffers;

@@ -1,7 +1,6 @@
 #include "platform/graphics/scene/Markers.h"
 
 #include <algorithm>
-#include <cstring>
 
 #include "platform/graphics/device/DeviceData.h"
 #include "platform/graphics/objects/Widen.h"
@@ -13,26 +12,36 @@ namespace {
 constexpr float kTolerancePixels = 1;
 constexpr double kDepthTolerance = 2e-7;  // three steps of 24 bits
 
-// Each place becomes a point of 8 x 8 pixels. However a face through it is tilted, it lies behind
-// the place at the middle of one of the inner 2 x 2. A line may hide these, but not most of the
-// others, while a tilted wall before the place hides half of them.
-constexpr int kPointSize = 8;
-constexpr unsigned kMost = 40;
-constexpr char kPoints[] = R"(#version 450 core
-layout(location = 0) in vec3 aPosition;
-flat out int vNumber;
-void main() {
-  gl_Position = vec4(aPosition, 1.0);
-  vNumber = gl_VertexID;
+// A place is seen if what is drawn at one of the four pixels around it lies behind it, also when it
+// is continued up to the place itself; else a tilted wall close before it would hide it in some
+// frames only. A line may hide these pixels, but not most of 8 x 8; a wall hides half of them.
+constexpr char kFindSeen[] = R"(
+layout(local_size_x = 64) in;
+layout(std430, binding = 0) buffer Places { vec4 places[]; };
+layout(location = 8) uniform vec4 uView;  // left, top, width and height in pixels
+float depthAt(vec2 pixel, int part) {  // of its samples
+  return texelFetch(depths, ivec2(clamp(pixel, uView.xy, uView.xy + uView.zw - 1.0)), part).r;
 }
-)";
-constexpr char kNotes[] = R"(#version 450 core
-layout(early_fragment_tests) in;
-layout(std430, binding = 0) buffer Seen { uint seen[]; };
-flat in int vNumber;
 void main() {
-  bool isInner = all(lessThan(abs(gl_PointCoord - 0.5), vec2(0.125)));
-  atomicAdd(seen[vNumber], isInner ? 100u : 1u);
+  uint number = gl_GlobalInvocationID.x;
+  if (number >= places.length()) return;
+  // From the middle of the first pixel.
+  vec2 place = uView.xy + uView.zw * (0.5 + vec2(0.5, -0.5) * places[number].xy) - 0.5;
+  float wanted = places[number].z;
+  int count = 0;
+  for (int i = 0; i < 64; ++i)
+    count += int(depthAt(floor(place) + vec2(i % 8, i / 8) - 3.0, 0) >= wanted);
+  bool isSeen = count > 40;
+  for (int i = 0; i < 4 * SAMPLES && !isSeen; ++i) {
+    vec2 pixel = floor(place) + vec2(i % 2, i / 2 % 2), x = vec2(1.0, 0.0), y = x.yx;
+    int part = i / 4;
+    float depth = depthAt(pixel, part);
+    vec2 before = depth - vec2(depthAt(pixel - x, part), depthAt(pixel - y, part));
+    vec2 after = vec2(depthAt(pixel + x, part), depthAt(pixel + y, part)) - depth;
+    vec2 way = place - pixel, change = max(before * way, after * way);  // on edges the deeper face
+    isSeen = depth >= wanted && depth + change.x + change.y >= wanted;
+  }
+  places[number].w = float(isSeen);
 }
 )";
 
@@ -75,54 +84,50 @@ bool Markers::Add(IRenderItem* item, const TraversalState& state, const SBox3& b
   const double pixel = pixelSize(*mContext, {float(center.x), float(center.y), float(center.z)});
   const double depth =
       clip.z / clip.w - std::max(kTolerancePixels * pixel * depthPerUnit, kDepthTolerance);
-  mPlaces.push_back({float(clip.x / clip.w), float(clip.y / clip.w), float(std::max(depth, 0.0))});
+  mPlaces.push_back(
+      {float(clip.x / clip.w), float(clip.y / clip.w), float(std::max(depth, 0.0)), 1});
   mMarkers.push_back({item, state.WorldMatrix(), state.RenderNode()->LocalGraphicScheme(), box});
   return true;
 }
 
 void Markers::AddSeen(DrawQueue& queue) {
   if (mMarkers.empty()) return;
-  const std::vector<unsigned> seen = FindSeen();
+  FindSeen();
   for (std::size_t i = 0; i < mMarkers.size(); ++i) {
     const Marker& marker = mMarkers[i];
-    if (seen[i] > kMost) queue.Add(marker.item, marker.matrix, marker.scheme, marker.box);
+    if (mPlaces[i].w > 0) queue.Add(marker.item, marker.matrix, marker.scheme, marker.box);
   }
   if (ATarget* const depths = mContext->VirtualDevice()->DepthTarget()) depths->HoldsMarkers(true);
   mMarkers.clear();
   mPlaces.clear();
 }
 
-// One draw for all of them, for which the device is waited for once.
-std::vector<unsigned> Markers::FindSeen() const {
-  static const AutoPtr<AVertexFormat> format(FormatCache().Acquire(kVertexPosition));
+// All at once, for which the device is waited for once.
+void Markers::FindSeen() {
   AVirtualDevice& device = *mContext->VirtualDevice();
   DeviceData& data = device.Data();
-  Program program;
-  program.vertex = kPoints;
-  program.fragment = kNotes;
-  data.mActiveProgram = data.Link(std::move(program));
-  if (!data.mActiveProgram) return std::vector<unsigned>(mPlaces.size(), kMost + 1);
-  std::vector<unsigned> seen(mPlaces.size());
-  const GlBuffer notes(device, 4 * seen.size(), seen.data(), true);
-  const std::size_t size = sizeof mPlaces[0] * mPlaces.size();
-  const StreamRing::Room points = data.mStream.Allocate(size);
-  std::memcpy(points.data, mPlaces.data(), size);
-
-  StateSetter states(&device);
-  states.RenderState(Intern(u"ColorOff"));
-  states.DepthWriteEnable(false);
-  states.Commit();
   data.BindTargets();
-  data.ApplyStates();
-  data.UseProgram(*data.mActiveProgram);
-  data.BindGeometry(*format, points.buffer, points.offset, 0);
-  glBindBufferBase(GL_SHADER_STORAGE_BUFFER, 0, notes.Id());
-  glPointSize(kPointSize);
-  glDrawArrays(GL_POINTS, 0, int(mPlaces.size()));
-  states.Restore();
+  ATarget* const depths = data.mTargets.BoundDepth();
+  if (!depths) return;
+  GLint samples = 0;  // of a plain target
+  glGetIntegerv(GL_SAMPLES, &samples);
+  Program program;
+  program.compute = "#version 450 core\n#define SAMPLES " + std::to_string(std::max(samples, 1)) +
+                    "\nuniform sampler2D" + (samples > 0 ? "MS" : "") + " depths;" + kFindSeen;
+  const GlProgram* const find = data.Link(std::move(program));
+  if (!find) return;
+  const PixelArea view = data.ToPixels(data.mState.viewport);
+  glProgramUniform4f(find->id, Program::kSurfaceLocation, float(view.left), float(view.top),
+                     float(view.width), float(view.height));
+  const GlBuffer places(device, sizeof mPlaces[0] * mPlaces.size(), mPlaces.data(), true);
+  glBindBufferBase(GL_SHADER_STORAGE_BUFFER, 0, places.Id());
+  data.BindTexture(0, &depths->DrawingTexture(),
+                   data.Sampler({kFilterNearest, {}, false, {}}, false));
+  data.UseProgram(*find);
+  glTextureBarrier();
+  glDispatchCompute(GLuint(mPlaces.size() + 63) / 64, 1, 1);
   glMemoryBarrier(GL_BUFFER_UPDATE_BARRIER_BIT);
-  glGetNamedBufferSubData(notes.Id(), 0, GLsizeiptr(4 * seen.size()), seen.data());
-  return seen;
+  glGetNamedBufferSubData(places.Id(), 0, GLsizeiptr(places.Size()), mPlaces.data());
 }
 
 }  // namespace QVR::Graphics

@@ -1,7 +1,5 @@
 #pragma once
 
-#include <array>
-
 #include "platform/graphics/scene/DrawQueue.h"
 
 namespace QVR::Graphics {
@@ -25,13 +23,13 @@ class Markers {
     AutoPtr<GraphicScheme> scheme;
     SBox3 box;
   };
-  std::vector<unsigned> FindSeen() const;
+  void FindSeen();
 
   ADrawContext* mContext = nullptr;
   bool mWaits = false;
   mat4<double> mToClip;
   std::vector<Marker> mMarkers;
-  std::vector<std::array<float, 3>> mPlaces;  // of the markers, after the division
+  std::vector<vec4<float>> mPlaces;  // of the markers, after the division; w: whether it is seen
 };
 
 }  // namespace QVR::Graphics

@@ -191,16 +191,19 @@ class ClearThings : public Effects {
         material(u"Unlit", {{u"diffuseColor", color}, {u"transparencyColor", u"0.5 0.5 0.5"}}));
     root->insertChild(wall);
   }
-  // Its outline, as radius and height, is turned about a line through y.
+  // Its outline, as radius and height, is turned about a line through y. Its normals may lean up.
   kr::Reference<krScene::MeshGeometry> insertVessel(
       double y, const std::vector<std::pair<double, double>>& outline, const char16_t* color,
-      int sides = 32) {
+      int sides = 32, const std::vector<double>& leans = {}) {
     const int rows = int(outline.size()) - 1;
     const auto wall = sheet(sides, rows, [&](double u, double v) {
-      const auto [radius, height] = outline[std::lround(v * rows)];
+      const std::size_t row = std::lround(v * rows);
+      const auto [radius, height] = outline[row];
       const double around = 2 * std::numbers::pi * u;
-      const Vector normal(std::cos(around), std::sin(around), 0);
-      return std::pair(Point(0, y, height) + normal * radius, normal);
+      const Vector out(std::cos(around), std::sin(around), 0);
+      const double lean = row < leans.size() ? leans[row] : 0;
+      return std::pair(Point(0, y, height) + out * radius,
+                       out * std::cos(lean) + Vector(0, 0, std::sin(lean)));
     });
     insert(wall, color);
     return wall;
@@ -262,6 +265,32 @@ TEST_F(ClearThings, ADrinkAndALabelHaveNoStripesIfTheyAreMeshedApartFromTheGlass
       lookFrom({300 * std::cos(angle), 300 * std::sin(angle), 30}, {0, 0, 20}, {0, 0, 1});
       expectRgb(middle(), seen);
     }
+    root->removeChild(other);
+  }
+}
+
+// The bottle's normals lean at both ends of its shoulder, as those of files do. What touches it
+// lies 0.1 off.
+TEST_F(ClearThings, LieOnABottleWithASmoothShoulderOrInIt) {
+  insertVessel(0, {{0, 0}, {36, 0}, {36, 100}, {12, 135}, {12, 160}, {0, 160}}, u"0 0 1", 32,
+               {0, 0, 0.3, 0.3});
+  const vec3<float> inside{0.4375f, 0.0625f, 0.625f}, outside{0.625f, 0.0625f, 0.4375f};
+  const struct {
+    const char* name;
+    std::vector<std::pair<double, double>> outline;
+    std::vector<double> leans;
+    float height;
+    vec3<float> seen;
+  } cases[] = {
+      {"label", {{36.1, 20}, {36.1, 80}}, {}, 50, outside},
+      {"sleeve", {{36.1, 20}, {36.1, 100}, {12.1, 135}}, {0, 0.3, 0.3}, 120, outside},
+      {"bag", {{0, 0.1}, {35.9, 0.1}, {35.9, 80}}, {0, -0.8}, 50, inside},
+  };
+  for (const auto& [name, outline, leans, height, seen] : cases) {
+    SCOPED_TRACE(name);
+    const auto other = insertVessel(0, outline, u"1 0 0", 27, leans);
+    lookFrom({300, 5, height}, {0, 0, height}, {0, 0, 1});
+    expectRgb(middle(), seen);
     root->removeChild(other);
   }
 }

@@ -67,18 +67,20 @@ void main() {
   // for the depth test, cancels out.
   float near = uEye.w != 0.0 ? gl_FragCoord.w : uProjection[3].z - gl_FragCoord.z;
   // Between the corners, the height along the normals falls short by twice what the surface rises
-  // above its triangle. Normals that were smoothed over edges tell of more than the sag, and some
-  // lie far from those of the sides. These tell nothing, and the surface may be anywhere within the
-  // sag.
+  // above its triangle. Normals that were smoothed over edges tell of much more than the sag: there
+  // the surface may lie anywhere between it and the triangle, and where they lie far from those of
+  // the sides, on both sides of it.
   float sag = intBitsToFloat(uSurface.w);
   vec3 side = cross(dFdx(vWay), dFdy(vWay));
-  bool isKnown = abs(dot(side, vNormal)) >= 0.96 * length(side);
-  float height = isKnown ? clamp(0.5 * (dot(vWay, vNormal) - vHeight), -sag, sag) : sag;
-  float above = nearerBy(height, isKnown ? vNormal : side / length(side), near);
-  near += isKnown ? above : 0.0;
+  float bend = 0.5 * (dot(vWay, vNormal) - vHeight);
+  bool isClose = abs(dot(side, vNormal)) >= 0.96 * length(side);
+  float height = isClose ? clamp(bend, -sag, sag) : sag;
+  float above = nearerBy(height, isClose ? vNormal : side / length(side), near);
+  float share = !isClose ? 0.0 : abs(bend) > 4.0 * sag ? 0.5 : 1.0;
+  near += share * above;
   vec2 growth = vec2(dFdx(near), dFdy(near));
   // Cards may move corners by 1/512 of a pixel.
-  float uncertain = (isKnown ? 0.1 : 1.0) * abs(above) + (abs(growth.x) + abs(growth.y)) / 512.0;
+  float uncertain = max(1.0 - share, 0.1) * abs(above) + (abs(growth.x) + abs(growth.y)) / 512.0;
   int samples = gl_SampleMaskIn[0];
 #ifndef GL_ARB_post_depth_coverage
   samples = 1 << gl_SampleID;

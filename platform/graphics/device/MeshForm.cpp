@@ -77,21 +77,63 @@ double sagOf(const SimpleMesh& mesh) {
   return 0;
 }
 
+struct Sums {
+  Vector moments[3] = {}, opening{};  // places times areas, and the areas alone
+  double area = 0;
+};
+
+// From the middle, in the direction of the normal.
+vec2<double> extentOf(const SimpleMesh& mesh, const Vector& middle, const Vector& normal) {
+  vec2<double> extent{HUGE_VAL, -HUGE_VAL};
+  forEachTriangle(mesh, [&](const unsigned*, const Vector* p, const Vector&) {
+    for (int k = 0; k < 3; ++k) {
+      const double place = dot(p[k] - middle, normal);
+      extent = {std::min(extent.x, place), std::max(extent.y, place)};
+    }
+  });
+  return extent;
+}
+
+// A lid on the only opening of a body lies at its rim. One that stands for two lids of different
+// sizes, as on a sleeve over a bottle's shoulder, would lie beyond the larger opening: by as much
+// of the length as the smaller one has of their difference. If that is little, it is just a hole.
+// A face that is wound the wrong way looks like an opening of twice its size, for which the box has
+// no room: even a round one would need half as much again.
+bool hasTwoOpenings(const SimpleMesh& mesh, const SBox3& box, const Sums& sums) {
+  constexpr double kLeastOpening = 0.01, kLeastOther = 0.05;  // of the area and the difference
+  constexpr double kMostRoom = 1.2;
+  const double size = length(sums.opening);
+  if (!(size > kLeastOpening * sums.area)) return false;
+  const Vector along = sums.opening * (1 / size), middle = box.Center();
+  const auto side = [&](int k) { return box.mMax[k % 3] - box.mMin[k % 3]; };
+  double moment = 0, trace = 0, room = 0;
+  for (int k = 0; k < 3; ++k) {
+    moment += along[k] * dot(sums.moments[k], along);
+    trace += sums.moments[k][k];
+    room += std::abs(along[k]) * side(k + 1) * side(k + 2);
+  }
+  const auto [least, most] = extentOf(mesh, middle, along);
+  const double lid = (3 * moment - trace) / (2 * size);
+  const double other = std::max(least - lid, lid - most) / (most - least);
+  return other > kLeastOther && size * (1 + other) < kMostRoom * room;
+}
+
 // Places times areas add up to the volume along each axis if a body is closed, and to nothing along
 // the axis of a sleeve. The areas alone add up to that of an opening.
-double fullnessOf(const SimpleMesh& mesh, const Vector& middle) {
-  Vector moments[3] = {}, opening{};
-  double all = 0;
+double fullnessOf(const SimpleMesh& mesh, const SBox3& box) {
+  const Vector middle = box.Center();
+  Sums sums;
   forEachTriangle(mesh, [&](const unsigned*, const Vector* p, const Vector& area) {
     const Vector place = (p[0] + p[1] + p[2]) * (1 / 3.) - middle;
-    for (int k = 0; k < 3; ++k) moments[k] = moments[k] + area * place[k];
-    opening = opening + area;
-    all += length(area);
+    for (int k = 0; k < 3; ++k) sums.moments[k] = sums.moments[k] + area * place[k];
+    sums.opening = sums.opening + area;
+    sums.area += length(area);
   });
-  const double trace = moments[0].x + moments[1].y + moments[2].z;
-  const double volume = 9 * dot(moments[0], cross(moments[1], moments[2])) / (trace * trace);
-  const double fullness = 6 * std::sqrt(std::numbers::pi) * std::abs(volume) / std::pow(all, 1.5) *
-                          (1 - length(opening) / all);
+  if (hasTwoOpenings(mesh, box, sums)) return 0;
+  const auto& [x, y, z] = sums.moments;
+  const double trace = x.x + y.y + z.z, volume = 9 * dot(x, cross(y, z)) / (trace * trace);
+  const double fullness = 6 * std::sqrt(std::numbers::pi) * std::abs(volume) /
+                          std::pow(sums.area, 1.5) * (1 - length(sums.opening) / sums.area);
   return fullness > 0 ? std::min(fullness, 1.) : 0;  // also for nothing at all
 }
 
@@ -101,9 +143,8 @@ const MeshForm& SimpleMesh::Form() {
   if (Version() == mFormVersion) return mForm;
   mFormVersion = Version();
   const bool hasTriangles = mType == kTriangleList || mType == kTriangleStrip;
-  mForm = hasTriangles
-              ? MeshForm{float(fullnessOf(*this, ModelBox().Center())), float(sagOf(*this))}
-              : MeshForm();
+  mForm = hasTriangles ? MeshForm{float(fullnessOf(*this, ModelBox())), float(sagOf(*this))}
+                       : MeshForm();
   return mForm;
 }
 

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 #include <numbers>
 
@@ -50,7 +51,17 @@ TEST(MeshForm, TellsSheetsAndHowFarAMeshLiesBelowItsShape) {
       {"drink", kDrink, 24, false, 30 * (1 - std::cos(std::numbers::pi / 24))},
       {"coarse drink", kDrink, 12, false, 30 * (1 - std::cos(std::numbers::pi / 12))},
       {"glass", kGlass, 24, false, 30 * (1 - std::cos(std::numbers::pi / 24))},
+      {"glass with a hole",
+       {{5, 0}, {30, 0}, {30, 70}},
+       24,
+       false,
+       30 * (1 - std::cos(std::numbers::pi / 24))},
       {"sleeve", {{30, 0}, {30, 70}}, 24, true, 30 * (1 - std::cos(std::numbers::pi / 24))},
+      {"sleeve over a shoulder",
+       {{30, 0}, {30, 70}, {10, 90}},
+       24,
+       true,
+       30 * (1 - std::cos(std::numbers::pi / 24))},
       {"closed sleeve",
        {{30, 0}, {30.1, 0}, {30.1, 70}, {30, 70}, {30, 0}},
        24,
@@ -69,6 +80,14 @@ TEST(MeshForm, TellsSheetsAndHowFarAMeshLiesBelowItsShape) {
       EXPECT_GE(form.sag, c.sag * scale);
       EXPECT_LE(form.sag, 1.5 * c.sag * scale + 1e-6 * scale);
     }
+}
+
+TEST(MeshForm, AFaceDrawnTheOtherWayRoundIsNoOpening) {
+  const AutoPtr<SimpleMesh> glass = turned(kGlass, 24);
+  auto* const positions = static_cast<float*>(glass->VertexBuffer()->Lock(kLockWrite));
+  for (int i = 0; i < 24 * 2 * 9; i += 9)  // its bottom
+    std::swap_ranges(positions + i, positions + i + 3, positions + i + 3);
+  EXPECT_FALSE(glass->Form().IsSheet());
 }
 
 TEST(MeshForm, FacetsWithNormalsOfTheirOwnAreFlat) {

@@ -6,12 +6,15 @@
 
 #include "geometry/mesh/repair/MeshRepair.h"
 
+#include <algorithm>
+#include <span>
 #include <utility>
 
 #include "geometry/mesh/connectivity/MeshComponents.h"
 #include "geometry/mesh/connectivity/MeshPlaces.h"
 #include "geometry/mesh/editing/MeshDelete.h"
 #include "geometry/mesh/editing/MeshSplit.h"
+#include "geometry/mesh/elements/TriangleEdges.h"
 #include "geometry/mesh/queries/MeshSelect.h"
 #include "geometry/mesh/repair/FloatLengths.h"
 #include "geometry/mesh/repair/FoundBodies.h"
@@ -48,6 +51,23 @@ bool isScrap(const CompactMesh& mesh, const BitVector& triangles) {
     if (triangles.isBitSet(t)) area += own;
   }
   return area <= kMostArea * all;
+}
+
+// Whether the mesh has no border, also if faces of its bodies are drawn on both sides: then each
+// triangle has another one beside it, and not just its own copies.
+bool isAllClosed(const CompactMesh& mesh) {
+  if (meshIsClosed(mesh, MeshSeams::kSeamsAndCuts)) return true;
+  const MeshPlaces places(mesh);
+  const MeshPieces pieces(mesh);
+  const auto topOf = [&](int side) {
+    return places(mesh.getTriangles()[side / 3][previousCorner(side % 3)]);
+  };
+  for (int edge = 0; edge < pieces.numEdges(); ++edge) {
+    const std::span<const int> sides = pieces.sidesAt(edge);
+    const int top = topOf(sides[0]);
+    if (std::ranges::all_of(sides, [&](int side) { return topOf(side) == top; })) return false;
+  }
+  return true;
 }
 
 }  // namespace
@@ -254,9 +274,12 @@ bool MeshRepair::touchAfterUniting() {
   return !m_triedUniting;
 }
 
-// So what is a body but for them is united, too.
+// So what is a body but for them is united, too. Beside sheets they stay: the hull of a car would
+// become solid, and its seats would go.
 bool MeshRepair::closeSlits() {
-  if (!meshCloseSlits(*m_mesh, MeshPieces(*m_mesh))) return false;
+  CompactMesh closed = *m_mesh;
+  if (!meshCloseSlits(closed, MeshPieces(closed)) || !isAllClosed(closed)) return false;
+  meshSwap(*m_mesh, closed);
   m_characteristics->reset(MeshCharacteristics::kAllTests);
   return true;
 }

@@ -84,13 +84,15 @@ SlitCloser::SlitCloser(const CompactMesh& mesh, const MeshPlaces& places, const 
 
 // Where triangles are finer than rounding, places come to others only within half of the way to
 // their neighbours. Else these would follow, one after the other, until all are one.
+// A few steps are always closed: unions leave sides that are as short.
 void SlitCloser::findWidths(const MeshPlaces& places, const GrownPieces& pieces) {
   m_widths.assign(m_mesh.getNumVertices(), DBL_MAX);
   for (int corner = 0; corner < 3 * m_mesh.getNumTriangles(); ++corner) {
     const int from = places(vertexAt(corner)), to = places(vertexAt(endOf(corner)));
     if (m_fates[corner / 3] == Fate::kStays || from == to) continue;
-    const double width = std::min(lengths::kTouching * pieces[pieces.pieceOf(corner / 3)].reach,
-                                  kMostShare * distance(at(from), at(to)));
+    const double reach = pieces[pieces.pieceOf(corner / 3)].reach;
+    const double width = std::clamp(kMostShare * distance(at(from), at(to)),
+                                    lengths::kGrowth * reach, lengths::kTouching * reach);
     for (const int end : {from, to}) m_widths[end] = std::min(m_widths[end], width);
   }
 }
@@ -98,32 +100,34 @@ void SlitCloser::findWidths(const MeshPlaces& places, const GrownPieces& pieces)
 // Corners that others have beside a side come to one of its ends, or divide it.
 void SlitCloser::findSlits() {
   std::vector<std::pair<const Side*, int>> inner;
-  const auto look = [&](const Side& side, const Side& other) {
+  const auto look = [&](const Side& side, int place) {
     const Vector way = at(side.ends[1]) - at(side.ends[0]);
-    const double length = way.length();
-    for (const int place : other.ends) {
-      const Vector to = at(place) - at(side.ends[0]);
-      const double width = std::min(widthAt(side), m_widths[place]);
-      if (place == side.ends[0] || place == side.ends[1] ||
-          cross(to, way).length() > width * length)
-        continue;
-      const double along = to * way / length;
-      const bool isAtEnd = 2 * along > length;
-      const double beyond = isAtEnd ? along - length : -along;
-      if (beyond < -width)
-        inner.emplace_back(&side, place);
-      else if (beyond <= width)
-        m_joined.join(place, side.ends[isAtEnd]), m_hasFoundAny = true;
-    }
+    const Vector to = at(place) - at(side.ends[0]);
+    const double length = way.length(), width = std::min(widthAt(side), m_widths[place]);
+    if (place == side.ends[0] || place == side.ends[1] || cross(to, way).length() > width * length)
+      return;
+    const double along = to * way / length;
+    const bool isAtEnd = 2 * along > length;
+    const double beyond = isAtEnd ? along - length : -along;
+    if (beyond < -width)
+      inner.emplace_back(&side, place);
+    else if (beyond <= width)
+      m_joined.join(place, side.ends[isAtEnd]), m_hasFoundAny = true;
   };
-  std::vector<Range3d> boxes;
+  std::vector<Range3d> boxes;  // of the sides, and then of their ends
+  std::set<int> ends;
   for (const Side& side : m_sides) {
     Range3d box(at(side.ends[0]));
     box.include(at(side.ends[1]));
     boxes.push_back(grown(box, widthAt(side)));
+    ends.insert(side.ends.begin(), side.ends.end());
   }
-  forEachTouchingPair(
-      boxes, [&](int i, int k) { look(m_sides[i], m_sides[k]), look(m_sides[k], m_sides[i]); });
+  const std::vector<int> places(ends.begin(), ends.end());
+  for (const int place : places) boxes.emplace_back(at(place));
+  const int numSides = int(m_sides.size());
+  forEachTouchingPair(boxes, [&](int i, int k) {
+    if (i < numSides && k >= numSides) look(m_sides[i], places[k - numSides]);
+  });
   for (const auto& [side, place] : inner) {
     const int goal = m_joined.find(place);
     const Point from = at(m_joined.find(side->ends[0]));
@@ -188,7 +192,7 @@ bool isNarrow(const CompactMesh& mesh, const MeshTriangle& corners, double width
 }
 
 // A needle lies in a slit, or along a body from corner to corner, while a blade of grass stands on
-// it with one end.
+// it with one end. One that is part of a sheet stays.
 void findNeedles(const CompactMesh& mesh, const MeshPlaces& places, const GrownPieces& pieces,
                  const CompactMesh& closed, std::vector<Fate>& fates) {
   const MeshPlaces goals(closed);
@@ -209,11 +213,15 @@ void findNeedles(const CompactMesh& mesh, const MeshPlaces& places, const GrownP
     return inSlits.size() > 1 ||
            std::ranges::all_of(corners.vertices, [&](int v) { return isAtBody[places(v)]; });
   };
-  for (int t = 0; t < mesh.getNumTriangles(); ++t) {
+  const auto isPartOfSheet = [&](int t) {
     const MeshTriangle& corners = mesh.getTriangles()[t];
     const double width = lengths::kTouching * pieces[pieces.pieceOf(t)].reach;
-    if (fates[t] == Fate::kStays && liesAlong(corners) && isNarrow(closed, corners, width))
-      fates[t] = Fate::kGoes;
+    return fates[t] == Fate::kStays && !(liesAlong(corners) && isNarrow(closed, corners, width));
+  };
+  for (int i = 0; i < pieces.size(); ++i) {
+    if (std::ranges::any_of(pieces[i].triangles, isPartOfSheet)) continue;
+    for (const int t : pieces[i].triangles)
+      if (fates[t] == Fate::kStays) fates[t] = Fate::kGoes;
   }
 }
 
@@ -232,8 +240,10 @@ bool meshCloseSlits(CompactMesh& mesh, const GrownPieces& pieces) {
   const std::vector<int> from = trial.close(closed);
   const GrownPieces bodies(closed, MeshPieces(closed));
   std::vector<Fate> fates(mesh.getNumTriangles(), Fate::kStays);
-  for (int t = 0; t < closed.getNumTriangles(); ++t)
-    if (bodies[bodies.pieceOf(t)].isBody) fates[from[t]] = Fate::kMayChange;
+  for (int t = 0; t < closed.getNumTriangles(); ++t) {
+    const GrownPieces::Piece& piece = bodies[bodies.pieceOf(t)];
+    if (piece.isBody || piece.isTooThin) fates[from[t]] = Fate::kMayChange;
+  }
   findNeedles(mesh, places, pieces, closed, fates);
   const SlitCloser closer(mesh, places, pieces, fates);
   if (!closer.hasFoundAny()) return false;

@@ -18,6 +18,7 @@
 #include "geometry/mesh/editing/MeshWinding.h"
 #include "geometry/mesh/elements/MeshCache.h"
 #include "geometry/mesh/elements/MeshTriangles.h"
+#include "geometry/mesh/elements/TriangleEdges.h"
 #include "geometry/mesh/making/MeshPrimitives.h"
 #include "geometry/mesh/making/MeshRoundSolids.h"
 #include "geometry/mesh/repair/MeshBodies.h"
@@ -768,6 +769,99 @@ TEST(MeshUnite, SidesThatAreDividedToCloseASlitKeepTheirPicture) {
     EXPECT_NEAR(mesh.getUVsRaw()[2 * v], pictureAt(v)[0], 1e-5);
     EXPECT_NEAR(mesh.getUVsRaw()[2 * v + 1], pictureAt(v)[1], 1e-5);
   }
+}
+
+// As unions leave them. All is askew, so that rounding moves the corners. The needles behind two
+// such sides meet at a corner, and triangles may have corners of their own.
+TEST(MeshUnite, SlitsWithASideAsShortAsRoundingAreClosed) {
+  for (int i = 0; i < 20; ++i) {
+    const auto makeAskew = [&](const Box& box) {
+      CompactMesh mesh = makeBoxes({box});
+      for (int v = 0; v < mesh.getNumVertices(); ++v) {
+        const krLinear::Point p = mesh.getVertices()[v].asPoint() *
+                                  krLinear::AffineMatrix().rotateX(0.1 + 0.11 * i).rotateZ(0.2);
+        mesh.getVertices()[v].set(p.x, p.y, p.z);
+      }
+      return mesh;
+    };
+    CompactMesh mesh = makeAskew({{10, 10, 10}, {0, 0, 0}});
+    const int top = mesh.getTriangles()[0][2];
+    for (int t = 0, numDivided = 0; numDivided < 2; ++t) {
+      const int corner = cornerOf(mesh.getTriangles()[t], top);
+      if (corner < 0) continue;
+      const int a = mesh.getTriangles()[t][(corner + 1) % 3],
+                b = mesh.getTriangles()[t][(corner + 2) % 3];
+      const krLinear::Point from = mesh.getVertices()[a].asPoint();
+      const krLinear::Vector way = mesh.getVertices()[b].asPoint() - from;
+      const int p = addVertex(mesh, from + way * 0.37),
+                q = addVertex(mesh, from + way * (0.37 - 1e-8 * i));
+      mesh.getTriangles()[t] = {{a, q, top}};
+      addTriangles(mesh, {{{q, p, top}}, {{p, b, top}}});
+      ++numDivided;
+    }
+    for (CompactMesh body : {mesh, withOwnCorners(mesh)}) {
+      addBodies(body, makeAskew({{1, 1, 12}, {4, 4, -1}, 0, true}));
+      EXPECT_TRUE(meshUniteBodies(body));
+      EXPECT_NEAR(volumeOf(body), 1000 - 10, 1e-2);
+    }
+  }
+}
+
+// As seats stay in a car that has windows, also if each of these is drawn three times.
+TEST(MeshUnite, ARepairTakesNothingOutOfABodyWithSlitsBesideASheet) {
+  for (const int numCopies : {1, 3}) {
+    CompactMesh mesh = makeBoxWithDividedTriangle();
+    addBodies(mesh, makeBoxes({{{2, 2, 9}, {4, 4, -1}}}));
+    for (int i = 0; i < numCopies; ++i) {
+      const int a = addVertex(mesh, {0, 0, 20}), b = addVertex(mesh, {0, 5, 20}),
+                c = addVertex(mesh, {0, 0, 30});
+      addTriangles(mesh, {{{a, b, c}}});
+    }
+    EXPECT_TRUE(repairAll(mesh));
+    EXPECT_NEAR(areaOf(mesh), 600 + 80 + 25 * numCopies, 1e-3);
+  }
+}
+
+// The face has corners of its own, and one of them was rounded.
+TEST(MeshUnite, ARepairClosesABodyWithAFaceThatIsDrawnOnBothSides) {
+  CompactMesh mesh;
+  for (const krLinear::Point& p : std::vector<krLinear::Point>{{0, 0, 0},
+                                                               {10, 0, 0},
+                                                               {0, 10, 0},
+                                                               {0, 0, 10},
+                                                               {10, 0, 0},
+                                                               {0, 10, 0},
+                                                               {0, 0, 10.000001}})
+    addVertex(mesh, p);
+  addTriangles(mesh, {{{0, 2, 1}}, {{0, 1, 3}}, {{0, 3, 2}}, {{4, 5, 6}}, {{4, 6, 5}}});
+  EXPECT_TRUE(repairAll(mesh));
+  EXPECT_EQ(mesh.getNumTriangles(), 4);
+  EXPECT_TRUE(meshIsClosed(mesh, MeshSeams::kSeamsAndCuts));
+}
+
+// As a flag that is divided near its foot.
+TEST(MeshUnite, SheetsOnABodyThatIsMendedKeepTheirNarrowTriangles) {
+  CompactMesh mesh = makeBoxWithDividedTriangle();
+  const auto [a, b, c] = mesh.getTriangles()[mesh.getNumTriangles() - 3].vertices;
+  const krLinear::Point middle = mesh.getVertices()[addMiddle(mesh, a, b)].asPoint();
+  const int low = addVertex(mesh, middle + krLinear::Vector(1e-5, 1e-5, 1e-5));
+  const int top = addVertex(mesh, {20, 20, 20});
+  addTriangles(mesh, {{{a, b, low}}, {{a, low, top}}, {{low, b, top}}});
+  const CompactMesh before = mesh;
+  EXPECT_TRUE(meshCloseSlits(mesh, MeshPieces(mesh)));
+  for (int i = 1; i <= 9; ++i)
+    EXPECT_EQ(mesh.getVertices()[mesh.getTrianglesRaw()[3 * mesh.getNumTriangles() - i]],
+              before.getVertices()[before.getTrianglesRaw()[3 * before.getNumTriangles() - i]]);
+}
+
+TEST(MeshUnite, ThinBodiesFarAwayAreRefusedAlsoWithASlit) {
+  CompactMesh mesh = makeBoxes({{{2, 2, 0.002}, {1000, 0, 0}}});
+  const auto [a, b, c] = mesh.getTriangles()[0].vertices;
+  const int middle = addMiddle(mesh, a, b);
+  mesh.getTriangles()[0] = {{a, middle, c}};
+  addTriangles(mesh, {{{middle, b, c}}});
+  addBodies(mesh, makeBoxes({{{1, 1, 2}, {1000.5, 0.5, -1}, 0, true}}));
+  EXPECT_FALSE(meshUniteBodies(mesh));
 }
 
 // 1 km away, slits of 4 mm are closed. That must not join tiles with narrower joints, nor take away

@@ -30,6 +30,9 @@ namespace krGeom {
 // square to round, that lies up to 1.4 distances away, and long triangles are too thick over their
 // whole length. A maximum chord in the tessellation keeps this near the corner.
 //
+// Where a hole is closer to a side than two distances, that side can be too thin over its whole
+// length. So hollow a part before such holes are drilled, and give these walls of their own.
+//
 // Between two posts that are closer to each other than two distances the layer may leave gaps. So
 // thicken the parts of a machine one by one, before they are united.
 //

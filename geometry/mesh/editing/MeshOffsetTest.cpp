@@ -446,6 +446,35 @@ TEST_F(MeshOffsetTest, LacqueredGroovesStayOpen) {
   }
 }
 
+// The copies of screw holes are wider, and long triangles lead from one to the next.
+TEST_F(MeshOffsetTest, WallsAroundScrewHolesAreAsThickAsOthers) {
+  constexpr int kSides = 48;
+  constexpr double kStep = std::numbers::pi / kSides, kRadius = 3, kWall = 1.5;
+  std::vector<CompactMesh> bodies = {
+      makePrism({{0, 0, 0}, {70, 0, 0}, {70, 0, 40}, {0, 0, 40}}, 30)};
+  for (const double x : {10, 60}) {
+    for (const double z : {10, 30}) {
+      kr::vector<krLinear::Point> circle;
+      for (int i = 0; i < kSides; ++i)
+        circle.append(
+            {x + kRadius * std::cos(2 * i * kStep), 0, z + kRadius * std::sin(2 * i * kStep)});
+      bodies.push_back(makePrism(circle, 32));
+      for (MeshVertex& p : std::span(bodies.back().getVertices(), 2 * kSides)) p.y -= 1;
+      meshReverseWinding(bodies.back(), true);
+    }
+  }
+  kr::list<MeshPlacement> parts;
+  for (CompactMesh& body : bodies) parts.append({{}, &body});
+  meshConcatenate(m_mesh, parts, nullptr, nullptr);
+  ASSERT_TRUE(meshUniteBodies(m_mesh));
+  krUtil::Progress progress;
+  meshCompact(m_mesh, progress);
+  const std::unique_ptr<CompactMesh> hollow(offset(kWall).calculate(false));
+  const double inside = kRadius * std::cos(kStep) + kWall;
+  const double expected = (67 * 37 - 4 * kSides * std::tan(kStep) * inside * inside) * 27;
+  EXPECT_NEAR(-volume(*hollow), expected, 1e-4 * expected);
+}
+
 // Each corner where the top of the lower one meets the bottom of the upper one has two copies. Also
 // with a normal for each side, where the corners have several vertices.
 TEST_F(MeshOffsetTest, BeamsThatLieAcrossEachOtherKeepTheirCorners) {

@@ -5,7 +5,9 @@
 #include <functional>
 #include <limits>
 #include <numeric>
+#include <queue>
 #include <utility>
+#include <vector>
 
 #include "geometry/mesh/editing/OffsetThreads.h"
 #include "geometry/mesh/elements/JoinedSets.h"
@@ -46,6 +48,7 @@ class CopyBuilder {
     addCopy();
     addWalls();
     meshTwin(m_mesh);
+    if (m_surface.distance() > 0) keepFlatSidesUnfolded();
     constexpr int kRounds = 2;  // what is unfolded can leave its wall
     for (int round = 0; round < kRounds && m_hasChanged; ++round) {
       m_hasChanged = false;
@@ -166,6 +169,88 @@ class CopyBuilder {
       result.sources.append(m_sources[int(f.hash())]);
     }
     return result;
+  }
+
+  // On its way from the surface to its place, a copy can cross the far edge of a flat triangle, as
+  // where a hole grows beside long ones. There that edge is swapped, one after the other as the
+  // copies get to them. So a flat side is folded only where its own borders meet.
+  // Outwards, where bores close, layers would cross themselves more often.
+  void keepFlatSidesUnfolded() {
+    std::priority_queue<Fold, std::vector<Fold>, std::greater<>> folds;
+    Array<double> shareOf(m_sources.size());
+    const auto expect = [&](TopoMeshFace face, double since, bool isSwapped) {
+      const double share = shareOf[int(face.hash())] = findFold(face, since);
+      // What a swap leaves folded stays so: else rounding would swap edges to and fro.
+      if (share < 1 && (share > since || !isSwapped)) folds.push({share, int(face.hash())});
+    };
+    for (TopoMeshFace f = m_mesh.firstFace(); f; f = f.next()) expect(f, 0, false);
+    while (!folds.empty()) {
+      const auto [share, number] = folds.top();
+      folds.pop();
+      if (shareOf[number] != share) continue;
+      const TopoMeshFace face(&m_mesh, number);
+      const TopoMeshEdge edge = longestAt(face, share);
+      if (!isWithinFlatSide(edge)) continue;
+      const TopoMeshFace beside = edge.twin().face();
+      if (shareOf[int(beside.hash())] < share || !m_mesh.swapEdge(edge)) continue;
+      expect(face, share, true);
+      expect(beside, share, true);
+    }
+  }
+  struct Fold {
+    double share;  // of the way
+    int face;
+    auto operator<=>(const Fold&) const = default;
+  };
+
+  // Whether both triangles beside an edge lie in one plane, and their copies, too.
+  bool isWithinFlatSide(TopoMeshEdge e) const {
+    constexpr double kSame = 1 - 1e-6, kExact = 0.01;
+    if (!e.twin() || isWall(e) || isWall(e.twin())) return false;
+    const Normal& normal = normalOf(e.face());
+    const auto isInPlane = [&](TopoMeshVertex copy) {
+      return std::abs(placeOf(copy).way * normal - 1) < kExact;
+    };
+    return normal * normalOf(e.twin().face()) > kSame && isInPlane(e.firstVertex()) &&
+           isInPlane(e.secondVertex()) && isInPlane(e.prev().firstVertex()) &&
+           isInPlane(e.twin().prev().firstVertex());
+  }
+  const Normal& normalOf(TopoMeshFace f) const {
+    return m_surface.normal(m_sources[int(f.hash())]);
+  }
+
+  // At which share of its corners' ways a triangle is turned over, 1 for never. Its area is a
+  // parabola over that.
+  double findFold(TopoMeshFace face, double since) const {
+    constexpr double kLeast = 1e-6;  // of the distance's square
+    if (isWall(face.edge()) || !normalOf(face).isValid()) return 1;
+    const double start = areaAt(face, 0), middle = areaAt(face, 0.5), end = areaAt(face, 1);
+    const double bend = 2 * (start + end - 2 * middle), slope = end - start - bend;
+    const double area = start + since * (slope + since * bend);
+    if (area <= kLeast * m_distance * m_distance && slope + 2 * bend * since < 0) {
+      return end < 0 ? since : 1;
+    }
+    const double root2 = slope * slope - 4 * start * bend;
+    if (root2 <= 0) return 1;
+    const double root = std::sqrt(root2);
+    const double share = slope < 0 ? 2 * start / (root - slope) : (-slope - root) / (2 * bend);
+    return share > since && share < 1 ? share : 1;
+  }
+
+  // Twice that of a copy's triangle, as seen from the surface.
+  double areaAt(TopoMeshFace face, double share) const {
+    const auto at = [&](TopoMeshEdge e) { return pointAt(numberOf(e.firstVertex()), share); };
+    const TopoMeshEdge e = face.edge();
+    return -(areaOf(at(e), at(e.next()), at(e.prev())) * normalOf(face));
+  }
+
+  TopoMeshEdge longestAt(TopoMeshFace face, double share) const {
+    const auto length2 = [&](TopoMeshEdge e) {
+      return distance2(pointAt(numberOf(e.firstVertex()), share),
+                       pointAt(numberOf(e.secondVertex()), share));
+    };
+    const TopoMeshEdge e = face.edge();
+    return std::ranges::max({e, e.next(), e.prev()}, {}, length2);
   }
 
   // Where the surface is closest to a place. Edges and triangles are looked at again and again, so

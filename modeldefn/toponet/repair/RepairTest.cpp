@@ -225,7 +225,8 @@ TEST(Manifold, SunkPinsBecomePartOfTheBody) {
   }
 }
 
-// Its floor and walls are cleaned before they get a lid. A block is made alike.
+// Its floor and walls are cleaned before they get a lid. A block is made alike. A face of the body
+// may look inwards until it is cleaned again.
 TEST(Manifold, AHousingStaysHollowUnderItsLid) {
   for (const bool isHousing : {false, true}) {
     kr::Reference<Topology> t = new Topology;
@@ -236,6 +237,7 @@ TEST(Manifold, AHousingStaysHollowUnderItsLid) {
     t = withoutInsideFaces(*t);
     if (isHousing) addMiddleOfFrame(*t, 3);
     extrudeFrom(*t, 3, true, true, 1);
+    reverseFace(*t, t->firstFace());
     EXPECT_TRUE(
         isSolid(*withoutInsideFaces(*t), isHousing ? 96 + 24 : 96, isHousing ? 64 - 8 : 64));
   }

@@ -52,9 +52,8 @@ class Spaces {
     double volume = 0;      // below 0 around a body
     bool isCut = false;     // by a sheet that has the space on both sides
     bool isCell = false;    // for certain, not a cavity: it is cut or has an outer face
-    bool looksOut = true;   // with all its faces, as cleaning leaves a body
     bool hasLid = false;    // with joints alone
-    bool isPocket = false;  // of such a body, and got its lid later
+    bool isPocket = false;  // of a cleaned body, and got its lid later
   };
 
   void add(Face face);
@@ -155,16 +154,14 @@ void Spaces::findCells() {
   }
 }
 
-// A pin or peg in a body has the same faces as a pocket under a plate. But those of a peg look out
-// of it, and a pin was sunk from its lid. Faces come in the order of their creation.
+// A pin in a body has the same faces as a pocket under a plate, but was sunk from its lid. Faces
+// come in the order of their creation.
 void Spaces::findPockets() {
-  for (int i = 0; i < int(m_faces.size()); ++i)
-    if (&spaceBehind(i) != &spaceBefore(i)) spaceBefore(i).looksOut = false;
   for (int i = 0; i < int(m_faces.size()); ++i) {
     Space &behind = spaceBehind(i), &before = spaceBefore(i);
     if (hasOnlyJoints(m_faces[i]))
       behind.hasLid = before.hasLid = true;
-    else if (isWithin(i) && behind.isCell && behind.looksOut && hasNoJoints(m_faces[i]))
+    else if (isWithin(i) && behind.isCell && hasNoJoints(m_faces[i]))
       before.isPocket |= !before.hasLid;
   }
 }

@@ -15,8 +15,8 @@ namespace krModeling::CNetTopo {
 // only across its neighbours, if each of its walls has an edge, other than a seam, where only two
 // faces meet, or if it was a pocket of a cleaned body before a plate was extruded over it. So leave
 // the sheet in a hollow body that was turned from several faces: it goes with the walls. And clean
-// a housing while it is open: floor, walls and lid at once have the faces of a full block, and are
-// filled.
+// a housing while it is open, with all that stands in it: floor, walls and lid at once have the
+// faces of a full block, and are filled.
 std::vector<Face> findInsideFaces(const Topology& topology);
 
 }  // namespace krModeling::CNetTopo

@@ -38,7 +38,7 @@ void presentation_layer_assignment::setSymmetricInfo(const krLinear::Point& poin
                                                      const krLinear::Normal& direction) {
   m_symmetricPoint = point;
   m_symmetricDirection = direction;
-  if (m_symmetric) sendChange(appearance_changed);
+  sendChange(appearance_changed);
 }
 
 void presentation_layer_assignment::getColour(float* rgba) const {

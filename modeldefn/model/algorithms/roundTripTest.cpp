@@ -163,7 +163,9 @@ TEST(DefinitionRoundTrip, ALayerKeepsThePlaneOfItsMirror) {
   TestDefinition d;
   const auto half = pointLeaf("half");
   d.product({half});
-  d.layer("pair", {half.get()})->setSymmetricInfo({1, 2, 3}, krLinear::Normal::xAxis);
+  auto* const pair = d.layer("pair", {half.get()});
+  d.owner->sceneGraph.required(false);
+  pair->setSymmetricInfo({1, 2, 3}, krLinear::Normal::xAxis);
   const kr::Reference<model> made = definitionOf(*savedAndRead(*d.owner));
   made->sceneGraph.required(false);
   const scene_graph_layer& layer = *made->sceneGraph.getGraph()->getLayer(0);

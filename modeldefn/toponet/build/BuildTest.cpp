@@ -43,6 +43,23 @@ TEST(Copy, TakesGeometryAlongAndKeepsCurvesShared) {
   EXPECT_TRUE(isSound(*t));
 }
 
+// After an undo, new faces lie in memory the other way round.
+TEST(Copy, KeepsTheOrderOfFaces) {
+  Topology t;
+  const kr::Reference<State> empty = t.createState();
+  const auto addSquares = [&] {
+    for (int i = 0; i < 4; ++i) addSquare(t);
+  };
+  addSquares();
+  t.setState(empty);
+  addSquares();
+  const auto copies = copyEntities(t, allFaces(t));
+  ASSERT_EQ(t.numFaces(), 8);
+  Face face = t.firstFace(), copy = face;
+  for (int i = 0; i < 4; ++i) copy = t.next(copy);
+  for (; copy; face = t.next(face), copy = t.next(copy)) EXPECT_EQ(copies->getCopy(face), copy);
+}
+
 TEST(Extrude, FacesBecomeSolidsAndUndoTakesThemBack) {
   Topology frame;
   addFrame(frame);

@@ -19,6 +19,16 @@ Loop copyLoop(Topology& topology, Loop loop, CopyAnnotation& copies) {
   return topology.allocLoop(copies.getCopy(loop.face()), edges, reversed);
 }
 
+// The set has them as they lie in memory, but cleaning tells pins from pockets by the faces' order,
+// also in a copy. One face alone needs no walk through the network.
+std::vector<Face> inOrderOfCreation(const Topology& topology, const kr::set<Face>& faces) {
+  if (faces.size() < 2) return {faces.begin(), faces.end()};
+  std::vector<Face> ordered;
+  for (Face face = topology.firstFace(); face; face = topology.next(face))
+    if (faces.contains(face)) ordered.push_back(face);
+  return ordered;
+}
+
 kr::Reference<CopyAnnotation> copyStructure(Topology& topology, Expansion& expansion,
                                             const AffineMatrix& matrix) {
   const kr::Reference<CopyAnnotation> copies = new CopyAnnotation;
@@ -27,7 +37,7 @@ kr::Reference<CopyAnnotation> copyStructure(Topology& topology, Expansion& expan
                                              : topology.allocVertex());
   for (Edge e : expansion.edges())
     copies->declareCopy(e, topology.allocEdge(copies->getCopy(e.v1()), copies->getCopy(e.v2())));
-  for (Face face : expansion.faces()) {
+  for (Face face : inOrderOfCreation(topology, expansion.faces())) {
     copies->declareCopy(face, topology.allocFace(nullptr));
     for (Loop loop : loopsOf(face))  // in the face's order, where the outer one is first
       if (expansion.loops().contains(loop))

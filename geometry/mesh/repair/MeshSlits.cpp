@@ -225,11 +225,27 @@ void findNeedles(const CompactMesh& mesh, const MeshPlaces& places, const GrownP
   }
 }
 
+// By how much the corners of each piece have moved at most.
+std::vector<double> findLongestWays(const CompactMesh& mesh, const CompactMesh& closed,
+                                    const GrownPieces& pieces) {
+  std::vector<double> ways(pieces.size());
+  for (int t = 0; t < closed.getNumTriangles(); ++t) {
+    double& longest = ways[pieces.pieceOf(t)];
+    for (const int v : closed.getTriangles()[t].vertices) {
+      if (v >= mesh.getNumVertices()) continue;  // it divides a side
+      const Point from = mesh.getVertices()[v].asPoint();
+      longest = std::max(longest, distance(from, closed.getVertices()[v].asPoint()));
+    }
+  }
+  return ways;
+}
+
 }  // namespace
 
 // All is closed on trial first. What is no body then stays as it was, so only bodies change: far
 // from the origin, rounding is as coarse as what somebody meant to stay apart, as tiles, blades of
-// grass and slats of blinds.
+// grass and slats of blinds. A thin one whose corners have moved by half its thickness was sheets
+// side by side.
 bool meshCloseSlits(CompactMesh& mesh, const GrownPieces& pieces) {
   if (pieces.openSides().empty()) return false;
   const MeshPlaces places(mesh);
@@ -239,10 +255,13 @@ bool meshCloseSlits(CompactMesh& mesh, const GrownPieces& pieces) {
   CompactMesh closed;
   const std::vector<int> from = trial.close(closed);
   const GrownPieces bodies(closed, MeshPieces(closed));
+  const std::vector<double> ways = findLongestWays(mesh, closed, bodies);
   std::vector<Fate> fates(mesh.getNumTriangles(), Fate::kStays);
   for (int t = 0; t < closed.getNumTriangles(); ++t) {
-    const GrownPieces::Piece& piece = bodies[bodies.pieceOf(t)];
-    if (piece.isBody || piece.isTooThin) fates[from[t]] = Fate::kMayChange;
+    const int i = bodies.pieceOf(t);
+    const GrownPieces::Piece& piece = bodies[i];
+    const bool isPlate = piece.isTooThin && std::abs(piece.volume) > ways[i] * piece.area;
+    if (piece.isBody || isPlate) fates[from[t]] = Fate::kMayChange;
   }
   findNeedles(mesh, places, pieces, closed, fates);
   const SlitCloser closer(mesh, places, pieces, fates);

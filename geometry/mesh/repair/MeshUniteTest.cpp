@@ -864,6 +864,21 @@ TEST(MeshUnite, ThinBodiesFarAwayAreRefusedAlsoWithASlit) {
   EXPECT_FALSE(meshUniteBodies(mesh));
 }
 
+// As a bent leaf with a back. Its sides lie closer than slits are closed there.
+TEST(MeshUnite, SheetsSideBySideFarAwayAreNoThinBodies) {
+  constexpr float kFar = 1000, kGap = 0.0015f;
+  CompactMesh mesh;
+  for (const float z : {0.f, kGap})
+    for (const auto& [x, y] : std::vector<std::array<float, 2>>{{0, 0}, {1, 0}, {1, 1}, {0, 1}})
+      addVertex(mesh, {kFar + x, y, z});
+  const int middle = addVertex(mesh, {kFar + 0.5, 0.5, kGap});
+  addTriangles(mesh, {{{0, 2, 1}}, {{0, 3, 2}}});
+  for (int i = 0; i < 4; ++i) addTriangles(mesh, {{{4 + i, 4 + (i + 1) % 4, middle}}});
+  addBodies(mesh, makeBoxes({{{0.2, 0.2, 2}, {kFar + 0.2, 0.3, -1}, 0, true}}));
+  EXPECT_TRUE(meshUniteBodies(mesh));
+  EXPECT_NEAR(areaOf(mesh), 2, 1e-3);
+}
+
 // 1 km away, slits of 4 mm are closed. That must not join tiles with narrower joints, nor take away
 // a blade of grass that stands on a body.
 TEST(MeshUnite, NarrowSheetsFarAwayStayBesideABodyThatIsMended) {

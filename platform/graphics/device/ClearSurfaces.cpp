@@ -69,7 +69,8 @@ void main() {
   // Between the corners, the height along the normals falls short by twice what the surface rises
   // above its triangle. Normals that were smoothed over edges tell of much more than the sag: there
   // the surface may lie anywhere between it and the triangle, and where they lie far from those of
-  // the sides, on both sides of it.
+  // the sides, on both sides of it. With a limit of 2 in place of 4, bowls that are stacked closely
+  // are mixed up: theirs tell of more than the sag, too.
   float sag = intBitsToFloat(uSurface.w);
   vec3 side = cross(dFdx(vWay), dFdy(vWay));
   float bend = 0.5 * (dot(vWay, vNormal) - vHeight);

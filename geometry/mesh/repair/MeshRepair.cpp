@@ -274,12 +274,16 @@ bool MeshRepair::touchAfterUniting() {
   return !m_triedUniting;
 }
 
-// So what is a body but for them is united, too. Beside sheets they stay: the hull of a car would
-// become solid, and its seats would go.
+// So what is a body but for them is united, too. Where a sheet hangs on one, they stay: the hull of
+// a car would become solid, and its seats would go. If all closes, there is no sheet.
 bool MeshRepair::closeSlits() {
+  const MeshPieces pieces(*m_mesh);
   CompactMesh closed = *m_mesh;
-  if (!meshCloseSlits(closed, MeshPieces(closed)) || !isAllClosed(closed)) return false;
-  meshSwap(*m_mesh, closed);
+  if (!meshCloseSlits(closed, pieces)) return false;
+  if (isAllClosed(closed))
+    meshSwap(*m_mesh, closed);
+  else if (!meshCloseSlits(*m_mesh, pieces, SlitsOf::kBodiesWithoutSheets))
+    return false;
   m_characteristics->reset(MeshCharacteristics::kAllTests);
   return true;
 }

@@ -15,6 +15,7 @@
 #include "geometry/mesh/elements/MeshInterpolate.h"
 #include "geometry/mesh/elements/TriangleEdges.h"
 #include "geometry/mesh/repair/FloatLengths.h"
+#include "geometry/mesh/repair/MeshDuplicates.h"
 #include "geometry/space/TouchingBoxes.h"
 #include "krLinear/operations.h"
 
@@ -225,55 +226,183 @@ void findNeedles(const CompactMesh& mesh, const MeshPlaces& places, const GrownP
   }
 }
 
+// All slits closed on trial, to see which are those of bodies.
+struct Trial {
+  explicit Trial(const SlitCloser& closer)
+      : from(closer.close(mesh)), sides(mesh), pieces(mesh, sides) {}
+
+  CompactMesh mesh;
+  std::vector<int> from;  // which triangle each one comes from
+  MeshPieces sides;
+  GrownPieces pieces;
+};
+
 // By how much the corners of each piece have moved at most.
-std::vector<double> findLongestWays(const CompactMesh& mesh, const CompactMesh& closed,
-                                    const GrownPieces& pieces) {
-  std::vector<double> ways(pieces.size());
-  for (int t = 0; t < closed.getNumTriangles(); ++t) {
-    double& longest = ways[pieces.pieceOf(t)];
-    for (const int v : closed.getTriangles()[t].vertices) {
+std::vector<double> findLongestWays(const CompactMesh& mesh, const Trial& trial) {
+  std::vector<double> ways(trial.pieces.size());
+  for (int t = 0; t < trial.mesh.getNumTriangles(); ++t) {
+    double& longest = ways[trial.pieces.pieceOf(t)];
+    for (const int v : trial.mesh.getTriangles()[t].vertices) {
       if (v >= mesh.getNumVertices()) continue;  // it divides a side
       const Point from = mesh.getVertices()[v].asPoint();
-      longest = std::max(longest, distance(from, closed.getVertices()[v].asPoint()));
+      longest = std::max(longest, distance(from, trial.mesh.getVertices()[v].asPoint()));
     }
   }
   return ways;
+}
+
+// A thin one whose corners have moved by half its thickness was sheets side by side.
+std::vector<bool> findBodies(const CompactMesh& mesh, const Trial& trial) {
+  const std::vector<double> ways = findLongestWays(mesh, trial);
+  std::vector<bool> isBody;
+  for (int i = 0; i < trial.pieces.size(); ++i) {
+    const GrownPieces::Piece& piece = trial.pieces[i];
+    const bool isPlate = piece.isTooThin && std::abs(piece.volume) > ways[i] * piece.area;
+    isBody.push_back(piece.isBody || isPlate);
+  }
+  return isBody;
+}
+
+std::vector<bool> findPiecesWithSlits(const Trial& trial, const std::vector<Fate>& fates,
+                                      const std::vector<int>& openSides) {
+  std::vector<bool> isAtSlit(fates.size()), hasSlits(trial.pieces.size());
+  for (const int side : openSides) isAtSlit[side / 3] = fates[side / 3] == Fate::kMayChange;
+  for (int t = 0; t < trial.mesh.getNumTriangles(); ++t)
+    if (isAtSlit[trial.from[t]]) hasSlits[trial.pieces.pieceOf(t)] = true;
+  return hasSlits;
+}
+
+// Which places belong to a sheet: a piece with a border. A face that is drawn once more is none,
+// nor is a needle.
+std::vector<bool> findSheets(const Trial& trial, const CompactMesh& surface,
+                             const std::vector<Fate>& fates) {
+  const Array<int> nextAlike = meshNextAlike(surface);
+  std::vector<bool> hasBorder(trial.pieces.size());
+  for (int side = 0; side < 3 * nextAlike.size(); ++side)
+    if (trial.sides.isOpen(side)) hasBorder[trial.pieces.pieceOf(side / 3)] = true;
+  std::vector<bool> isFace(nextAlike.size()), isInSheet(surface.getNumVertices());
+  for (int t = 0; t < nextAlike.size(); ++t) {
+    if (hasBorder[trial.pieces.pieceOf(t)]) continue;
+    for (int copy = t; !isFace[copy]; copy = nextAlike[copy]) isFace[copy] = true;
+  }
+  for (int t = 0; t < nextAlike.size(); ++t) {
+    if (isFace[t] || fates[trial.from[t]] != Fate::kStays) continue;
+    for (const int place : surface.getTriangles()[t].vertices) isInSheet[place] = true;
+  }
+  return isInSheet;
+}
+
+// For each room with slits the walls around it, and for all else the piece itself. Walls that are
+// wound wrongly have a room that faces outwards. What stands in a room, or is inside out by itself,
+// has no solid around it, and so no walls.
+std::vector<int> findWalls(GrownPieces& pieces, const std::vector<bool>& hasSlits) {
+  pieces.grow(std::vector<double>(pieces.size(), 1));  // so that a copy that was turned is a room
+  std::vector<int> walls, windings(pieces.size());
+  std::vector<Range3d> boxes;
+  for (int i = 0; i < pieces.size(); ++i) {
+    walls.push_back(i);
+    boxes.push_back(pieces[i].box);
+  }
+  const auto look = [&](int room, int other) {
+    if (!hasSlits[room] || !boxes[other].contains(boxes[room])) return;
+    const int corner = pieces.surface().getTriangles()[pieces[room].triangles[0]][0];
+    windings[room] += pieces.windingOf(other, pieces.places()[corner]);
+    const bool isNearest = walls[room] == room || boxes[walls[room]].contains(boxes[other]);
+    if (isNearest && pieces[room].volume * pieces[other].volume < 0) walls[room] = other;
+  };
+  forEachTouchingPair(boxes, [&](int i, int k) { look(i, k), look(k, i); });
+  for (int i = 0; i < pieces.size(); ++i)
+    if (windings[i] * pieces[i].volume >= 0) walls[i] = i;
+  return walls;
+}
+
+// Adds the pieces with slits into whose solid one of the points reaches. What lies on a piece or in
+// its cavity doesn't.
+void addReached(const std::vector<Point>& points, const std::vector<bool>& hasSlits,
+                GrownPieces& pieces, std::vector<bool>& isHolder) {
+  pieces.grow(std::vector<double>(pieces.size(), -1));  // so that what lies on one is outside
+  std::vector<Range3d> boxes(pieces.size());
+  for (int i = 0; i < pieces.size(); ++i)
+    if (hasSlits[i] || pieces[i].isBody) boxes[i] = pieces[i].box;
+  for (const Point& p : points) boxes.emplace_back(p);
+  std::vector<std::vector<int>> around(points.size());  // the pieces in whose boxes each one lies
+  forEachTouchingPair(boxes, [&](int i, int k) {
+    if (i < pieces.size() && k >= pieces.size()) around[k - pieces.size()].push_back(i);
+  });
+  for (std::size_t k = 0; k < points.size(); ++k) {
+    const auto isToFind = [&](int i) { return hasSlits[i] && !isHolder[i]; };
+    if (std::ranges::none_of(around[k], isToFind)) continue;
+    int winding = 0;  // of all bodies
+    std::vector<int> reached;
+    for (const int i : around[k]) {
+      const int own = pieces.windingOf(i, points[k]);
+      if (pieces[i].isBody) winding += own;
+      if (hasSlits[i] && own != 0) reached.push_back(i);
+    }
+    if (winding == 0) continue;
+    for (const int i : reached) isHolder[i] = true;
+  }
+}
+
+// On which pieces with slits a sheet hangs, or into which one reaches.
+std::vector<bool> findHolders(Trial& trial, const std::vector<Fate>& fates,
+                              const std::vector<int>& openSides) {
+  const CompactMesh surface = meshJoinPlaces(trial.mesh, MeshPlaces(trial.mesh));
+  const std::vector<bool> hasSlits = findPiecesWithSlits(trial, fates, openSides);
+  const std::vector<bool> isInSheet = findSheets(trial, surface, fates);
+  std::vector<bool> isHolder(trial.pieces.size());
+  for (int t = 0; t < surface.getNumTriangles(); ++t) {
+    const int piece = trial.pieces.pieceOf(t);
+    for (const int place : surface.getTriangles()[t].vertices)
+      if (hasSlits[piece] && isInSheet[place]) isHolder[piece] = true;
+  }
+  std::vector<Point> points;
+  for (int place = 0; place < surface.getNumVertices(); ++place)
+    if (isInSheet[place]) points.push_back(surface.getVertices()[place].asPoint());
+  const std::vector<int> walls = findWalls(trial.pieces, hasSlits);
+  addReached(points, hasSlits, trial.pieces, isHolder);
+  // If just one of a room and the walls around it closed, all would be solid.
+  for (int i = 0; i < trial.pieces.size(); ++i)
+    isHolder[i] = isHolder[walls[i]] || (walls[i] != i && !trial.pieces[walls[i]].isBody);
+  return isHolder;
 }
 
 }  // namespace
 
 // All is closed on trial first. What is no body then stays as it was, so only bodies change: far
 // from the origin, rounding is as coarse as what somebody meant to stay apart, as tiles, blades of
-// grass and slats of blinds. A thin one whose corners have moved by half its thickness was sheets
-// side by side.
-bool meshCloseSlits(CompactMesh& mesh, const GrownPieces& pieces) {
+// grass and slats of blinds.
+bool meshCloseSlits(CompactMesh& mesh, const GrownPieces& pieces, SlitsOf which) {
   if (pieces.openSides().empty()) return false;
   const MeshPlaces places(mesh);
   const std::vector<Fate> all(mesh.getNumTriangles(), Fate::kMayChange);
-  const SlitCloser trial(mesh, places, pieces, all);
-  if (!trial.hasFoundAny()) return false;
-  CompactMesh closed;
-  const std::vector<int> from = trial.close(closed);
-  const GrownPieces bodies(closed, MeshPieces(closed));
-  const std::vector<double> ways = findLongestWays(mesh, closed, bodies);
-  std::vector<Fate> fates(mesh.getNumTriangles(), Fate::kStays);
-  for (int t = 0; t < closed.getNumTriangles(); ++t) {
-    const int i = bodies.pieceOf(t);
-    const GrownPieces::Piece& piece = bodies[i];
-    const bool isPlate = piece.isTooThin && std::abs(piece.volume) > ways[i] * piece.area;
-    if (piece.isBody || isPlate) fates[from[t]] = Fate::kMayChange;
-  }
-  findNeedles(mesh, places, pieces, closed, fates);
+  const SlitCloser closerOfAll(mesh, places, pieces, all);
+  if (!closerOfAll.hasFoundAny()) return false;
+  Trial trial(closerOfAll);
+  const std::vector<bool> isBody = findBodies(mesh, trial);
+  const auto findFates = [&](const std::vector<bool>& isToStay) {
+    std::vector<Fate> fates(mesh.getNumTriangles(), Fate::kStays);
+    for (int t = 0; t < trial.mesh.getNumTriangles(); ++t) {
+      const int i = trial.pieces.pieceOf(t);
+      if (isBody[i] && !isToStay[i]) fates[trial.from[t]] = Fate::kMayChange;
+    }
+    findNeedles(mesh, places, pieces, trial.mesh, fates);
+    return fates;
+  };
+  std::vector<Fate> fates = findFates(std::vector<bool>(isBody.size()));
+  if (which == SlitsOf::kBodiesWithoutSheets)
+    fates = findFates(findHolders(trial, fates, pieces.openSides()));
   const SlitCloser closer(mesh, places, pieces, fates);
   if (!closer.hasFoundAny()) return false;
+  CompactMesh closed;
   closer.close(closed);
   meshSwap(mesh, closed);
   return true;
 }
 
-bool meshCloseSlits(CompactMesh& mesh, const MeshPieces& pieces) {
+bool meshCloseSlits(CompactMesh& mesh, const MeshPieces& pieces, SlitsOf which) {
   for (int side = 0; side < 3 * mesh.getNumTriangles(); ++side)
-    if (pieces.isOpen(side)) return meshCloseSlits(mesh, GrownPieces(mesh, pieces));
+    if (pieces.isOpen(side)) return meshCloseSlits(mesh, GrownPieces(mesh, pieces), which);
   return false;
 }
 

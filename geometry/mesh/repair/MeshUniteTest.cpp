@@ -728,12 +728,16 @@ CompactMesh makeBoxWithRoundedCorner() {
   return mesh;
 }
 
+void divideTriangle(CompactMesh& mesh, int t) {
+  const auto [a, b, c] = mesh.getTriangles()[t].vertices;
+  const int ab = addMiddle(mesh, a, b), bc = addMiddle(mesh, b, c), ca = addMiddle(mesh, c, a);
+  mesh.getTriangles()[t] = {{ab, bc, ca}};
+  addTriangles(mesh, {{{a, ab, ca}}, {{ab, b, bc}}, {{ca, bc, c}}});
+}
+
 CompactMesh makeBoxWithDividedTriangle() {
   CompactMesh mesh = makeBoxes({{{10, 10, 10}, {0, 0, 0}}});
-  const auto [a, b, c] = mesh.getTriangles()[0].vertices;
-  const int ab = addMiddle(mesh, a, b), bc = addMiddle(mesh, b, c), ca = addMiddle(mesh, c, a);
-  mesh.getTriangles()[0] = {{ab, bc, ca}};
-  addTriangles(mesh, {{{a, ab, ca}}, {{ab, b, bc}}, {{ca, bc, c}}});
+  divideTriangle(mesh, 0);
   return mesh;
 }
 
@@ -747,10 +751,21 @@ TEST(MeshUnite, BodiesThatAreClosedButForRoundingAreDrilled) {
     EXPECT_TRUE(meshIsClosed(mesh, MeshSeams::kSeamsAndCuts));
     EXPECT_NEAR(volumeOf(mesh), 1000 - 10, 1e-3);
 
-    mesh = box;
-    addBodies(mesh, makeBoxes({{{10, 4, 4}, {5, 3, 3}}}));
-    EXPECT_TRUE(repairAll(mesh));
-    EXPECT_NEAR(volumeOf(mesh), 1000 + 80, 1e-3);
+    for (const bool isTurned : {false, true}) {  // one triangle of the other body
+      CompactMesh bar = makeBoxes({{{10, 4, 4}, {5, 3, 3}}});
+      if (isTurned) std::swap(bar.getTriangles()[0][0], bar.getTriangles()[0][1]);
+      mesh = box;
+      addBodies(mesh, bar);
+      CompactMesh besideSheet = mesh;
+      EXPECT_TRUE(repairAll(mesh));
+      EXPECT_NEAR(volumeOf(mesh), 1000 + 80, 1e-3);
+
+      const int a = addVertex(besideSheet, {0, 0, 20}), b = addVertex(besideSheet, {0, 5, 20}),
+                c = addVertex(besideSheet, {0, 0, 30});
+      addTriangles(besideSheet, {{{a, b, c}}});
+      EXPECT_TRUE(repairAll(besideSheet));
+      EXPECT_NEAR(areaOf(besideSheet), 600 + 80 + 25, 1e-3);
+    }
   }
 }
 
@@ -807,19 +822,109 @@ TEST(MeshUnite, SlitsWithASideAsShortAsRoundingAreClosed) {
   }
 }
 
-// As seats stay in a car that has windows, also if each of these is drawn three times.
-TEST(MeshUnite, ARepairTakesNothingOutOfABodyWithSlitsBesideASheet) {
-  for (const int numCopies : {1, 3}) {
-    CompactMesh mesh = makeBoxWithDividedTriangle();
-    addBodies(mesh, makeBoxes({{{2, 2, 9}, {4, 4, -1}}}));
-    for (int i = 0; i < numCopies; ++i) {
-      const int a = addVertex(mesh, {0, 0, 20}), b = addVertex(mesh, {0, 5, 20}),
-                c = addVertex(mesh, {0, 0, 30});
-      addTriangles(mesh, {{{a, b, c}}});
+// As seats stay in a car that has windows, also if each of these is drawn three times. What stands
+// elsewhere or lies on a body, as a label, keeps no bodies apart.
+TEST(MeshUnite, ARepairTakesNothingOutOfABodyWithSlitsOnWhichASheetHangs) {
+  const struct {
+    const char* name;
+    std::array<krLinear::Point, 3> corners;
+    double seat;  // what is left of its area
+  } cases[] = {{"reaches into it", {{{1, 1, 5}, {1, 6, 20}, {1, 1, 30}}}, 80},
+               {"hangs on its corner", {{{0, 0, 10}, {0, 5, 20}, {0, 0, 30}}}, 80},
+               {"stands above it", {{{0, 0, 20}, {0, 5, 20}, {0, 0, 30}}}, 8},
+               {"lies on its lower side", {{{1, 1, 0}, {1, 3, 0}, {3, 1, 0}}}, 8}};
+  for (const auto& [name, corners, seat] : cases) {
+    for (const int numCopies : {1, 3}) {
+      SCOPED_TRACE(name + std::to_string(numCopies));
+      CompactMesh sheet;
+      for (const krLinear::Point& corner : corners) addVertex(sheet, corner);
+      addTriangles(sheet, {{{0, 1, 2}}});
+      CompactMesh mesh = makeBoxWithDividedTriangle();
+      addBodies(mesh, makeBoxes({{{2, 2, 9}, {4, 4, -1}}}));
+      for (int i = 0; i < numCopies; ++i) addBodies(mesh, sheet);
+      EXPECT_TRUE(repairAll(mesh));
+      EXPECT_NEAR(areaOf(mesh), 600 + seat + numCopies * areaOf(sheet), 1e-3);
     }
-    EXPECT_TRUE(repairAll(mesh));
-    EXPECT_NEAR(areaOf(mesh), 600 + 80 + 25 * numCopies, 1e-3);
   }
+}
+
+// The room is as large as before, and the bar still reaches 4 into it.
+TEST(MeshUnite, AHollowBodyWithSlitsStaysHollowIfASheetStandsInIt) {
+  CompactMesh mesh = makeBoxWithDividedTriangle();
+  addBodies(mesh, makeBoxes({{{8, 8, 8}, {1, 1, 1}, 0, true}, {{10, 2, 2}, {5, 4, 4}}}));
+  const int a = addVertex(mesh, {2, 2, 2}), b = addVertex(mesh, {3, 2, 2}),
+            c = addVertex(mesh, {2, 3, 2});
+  addTriangles(mesh, {{{a, b, c}}});
+  EXPECT_TRUE(repairAll(mesh));
+  EXPECT_NEAR(areaOf(mesh), 600 + 6 * 64 + 8 * (4 + 5) + 0.5, 1e-3);
+}
+
+// Where a sheet reaches into the walls, they stay open, too, and the bar isn't cut at them.
+TEST(MeshUnite, ARoomWithSlitsIsClosedTogetherWithItsWalls) {
+  const struct {
+    const char* name;
+    std::array<krLinear::Point, 3> corners;
+    double bar;  // what it adds to the area
+  } cases[] = {{"hangs on the room's corner", {{{1, 1, 1}, {2, 2, 3}, {3, 2, 2}}}, 72},
+               {"reaches into the walls", {{{0.5, 5, 5}, {-2, 5, 5}, {-2, 6, 5}}}, 88}};
+  for (const auto& [name, corners, bar] : cases) {
+    SCOPED_TRACE(name);
+    CompactMesh sheet;
+    for (const krLinear::Point& corner : corners) addVertex(sheet, corner);
+    addTriangles(sheet, {{{0, 1, 2}}});
+    CompactMesh mesh = makeBoxes(
+        {{{10, 10, 10}, {0, 0, 0}}, {{8, 8, 8}, {1, 1, 1}, 0, true}, {{10, 2, 2}, {5, 4, 4}}});
+    for (const int t : {0, 12}) divideTriangle(mesh, t);
+    addBodies(mesh, sheet);
+    mesh = withOwnCorners(mesh);
+    EXPECT_TRUE(repairAll(mesh));
+    EXPECT_NEAR(areaOf(mesh), 600 + 6 * 64 + bar + areaOf(sheet), 1e-3);
+  }
+}
+
+// Its outer side has a hole, and another hollow body reaches into it.
+TEST(MeshUnite, ARoomWithSlitsStaysOpenIfItsWallsDo) {
+  CompactMesh mesh = makeBoxes({{{8, 8, 8}, {1, 1, 1}, 0, true},
+                                {{7, 10, 10}, {5, -5, -5}},
+                                {{5, 8, 8}, {6, -4, -4}, 0, true},
+                                {{10, 10, 10}, {0, 0, 0}}});
+  mesh.resizeTriangleArray(mesh.getNumTriangles() - 1);
+  divideTriangle(mesh, 0);
+  const double area = areaOf(mesh);
+  EXPECT_TRUE(repairAll(mesh));
+  EXPECT_NEAR(areaOf(mesh), area, 1e-3);
+}
+
+// As a car in a hall, both with what stands on their floors.
+TEST(MeshUnite, ARepairTakesNothingOutOfABodyWithSlitsThatIsWoundWronglyInARoom) {
+  CompactMesh mesh = makeBoxes({{{10, 10, 10}, {0, 0, 0}, 0, true},
+                                {{2, 2, 9}, {4, 4, -1}},
+                                {{60, 60, 60}, {-20, -20, -20}},
+                                {{58, 58, 58}, {-19, -19, -19}, 0, true}});
+  divideTriangle(mesh, 0);
+  const int a = addVertex(mesh, {0, 0, 10}), b = addVertex(mesh, {0, 5, 20}),
+            c = addVertex(mesh, {0, 0, 30});
+  addTriangles(mesh, {{{a, b, c}}});
+  const double area = areaOf(mesh);
+  EXPECT_TRUE(repairAll(mesh));
+  EXPECT_NEAR(areaOf(mesh), area, 1e-3);
+}
+
+// It fills the edge between two faces, and both are divided once more beside it.
+TEST(MeshUnite, ARepairClosesABodyWithSlitsOnBothSidesOfANeedle) {
+  CompactMesh mesh;
+  for (const krLinear::Point& p : std::vector<krLinear::Point>{{0, 0, 0},
+                                                               {10, 0, 0},
+                                                               {0, 10, 0},
+                                                               {0, 0, 10},
+                                                               {6.25, 3.75, 0},
+                                                               {5, 5, 0},
+                                                               {2.5, 7.5, 0}})
+    addVertex(mesh, p);
+  addTriangles(mesh, {{{0, 1, 3}}, {{0, 3, 2}}, {{0, 2, 5}}, {{0, 5, 1}}});
+  addTriangles(mesh, {{{1, 4, 3}}, {{4, 6, 3}}, {{6, 2, 3}}, {{1, 2, 6}}});
+  EXPECT_TRUE(repairAll(mesh));
+  EXPECT_TRUE(meshIsClosed(mesh, MeshSeams::kSeamsAndCuts));
 }
 
 // The face has corners of its own, and one of them was rounded.
@@ -837,6 +942,23 @@ TEST(MeshUnite, ARepairClosesABodyWithAFaceThatIsDrawnOnBothSides) {
   EXPECT_TRUE(repairAll(mesh));
   EXPECT_EQ(mesh.getNumTriangles(), 4);
   EXPECT_TRUE(meshIsClosed(mesh, MeshSeams::kSeamsAndCuts));
+}
+
+// Some files name all twice. A corner of the label lies on an edge of the face below it, both of
+// whose triangles have a rounded corner.
+TEST(MeshUnite, ARepairKeepsTheFaceBelowALabelIfEachTriangleIsThereTwice) {
+  CompactMesh mesh = makeBoxWithRoundedCorner();
+  int& corner = mesh.getTriangles()[1][2];
+  const krLinear::Point place = mesh.getVertices()[corner].asPoint();
+  corner = addVertex(mesh, place - krLinear::Vector(1e-6, 0, 1e-6));
+  const int a = addVertex(mesh, {0, 5, 5}), b = addVertex(mesh, {0, 7, 5}),
+            c = addVertex(mesh, {0, 5, 7});
+  addTriangles(mesh, {{{a, b, c}}});
+  const double area = areaOf(mesh);
+  for (int t = 0, n = mesh.getNumTriangles(); t < n; ++t)
+    addTriangles(mesh, {mesh.getTriangles()[t]});
+  EXPECT_TRUE(repairAll(mesh));
+  EXPECT_NEAR(areaOf(mesh), area, 1e-3);
 }
 
 // As a flag that is divided near its foot.

@@ -191,15 +191,16 @@ class ClearThings : public Effects {
         material(u"Unlit", {{u"diffuseColor", color}, {u"transparencyColor", u"0.5 0.5 0.5"}}));
     root->insertChild(wall);
   }
-  // Its outline, as radius and height, is turned about a line through y. Its normals may lean up.
+  // Its outline, as radius and height, is turned about a line through y, mostly all the way round.
+  // Its normals may lean up.
   kr::Reference<krScene::MeshGeometry> insertVessel(
       double y, const std::vector<std::pair<double, double>>& outline, const char16_t* color,
-      int sides = 32, const std::vector<double>& leans = {}) {
+      int sides = 32, const std::vector<double>& leans = {}, double turns = 1) {
     const int rows = int(outline.size()) - 1;
     const auto wall = sheet(sides, rows, [&](double u, double v) {
       const std::size_t row = std::lround(v * rows);
       const auto [radius, height] = outline[row];
-      const double around = 2 * std::numbers::pi * u;
+      const double around = 2 * std::numbers::pi * u * turns;
       const Vector out(std::cos(around), std::sin(around), 0);
       const double lean = row < leans.size() ? leans[row] : 0;
       return std::pair(Point(0, y, height) + out * radius,
@@ -229,9 +230,10 @@ TEST_F(ClearThings, WhatLiesInGlassIsSeenThroughItsNearSideOnly) {
 // From within a glass no wall lies before things.
 TEST_F(ClearThings, AreSeenInTheirGlassFromAllSides) {
   insertVessel(0, {{40, 0}, {40, 60}}, u"0 0 1");
-  for (const auto& [level, seen] : {std::pair(40, vec3<float>{0.4375f, 0.0625f, 0.625f}),
-                                    std::pair(60, vec3<float>{0.625f, 0.0625f, 0.4375f})}) {
-    const auto drink = insertVessel(0, {{40, 0}, {40, double(level)}}, u"1 0 0");
+  for (const auto& [level, seen] : {std::pair(40., vec3<float>{0.4375f, 0.0625f, 0.625f}),
+                                    std::pair(59.9, vec3<float>{0.4375f, 0.0625f, 0.625f}),
+                                    std::pair(60., vec3<float>{0.625f, 0.0625f, 0.4375f})}) {
+    const auto drink = insertVessel(0, {{40, 0}, {40, level}}, u"1 0 0");
     for (float angle = 0; angle < 6; angle += 0.2f) {
       lookFrom({300 * std::cos(angle), 300 * std::sin(angle), 30}, {0, 0, 20}, {0, 0, 1});
       expectRgb(middle(), seen);
@@ -269,30 +271,90 @@ TEST_F(ClearThings, ADrinkAndALabelHaveNoStripesIfTheyAreMeshedApartFromTheGlass
   }
 }
 
-// The bottle's normals lean at both ends of its shoulder, as those of files do. What touches it
-// lies 0.1 off.
+// The bottle's normals lean at both ends of its shoulder, as those of files do. Often it has
+// neither bottom nor top there. What touches it lies 0.1 off.
 TEST_F(ClearThings, LieOnABottleWithASmoothShoulderOrInIt) {
-  insertVessel(0, {{0, 0}, {36, 0}, {36, 100}, {12, 135}, {12, 160}, {0, 160}}, u"0 0 1", 32,
-               {0, 0, 0.3, 0.3});
   const vec3<float> inside{0.4375f, 0.0625f, 0.625f}, outside{0.625f, 0.0625f, 0.4375f};
   const struct {
     const char* name;
     std::vector<std::pair<double, double>> outline;
     std::vector<double> leans;
+    double turns;
     float height;
     vec3<float> seen;
   } cases[] = {
-      {"label", {{36.1, 20}, {36.1, 80}}, {}, 50, outside},
-      {"sleeve", {{36.1, 20}, {36.1, 100}, {12.1, 135}}, {0, 0.3, 0.3}, 120, outside},
-      {"bag", {{0, 0.1}, {35.9, 0.1}, {35.9, 80}}, {0, -0.8}, 50, inside},
+      {"label", {{36.1, 20}, {36.1, 80}}, {}, 0.4, 50, {0.625f, 0.125f, 0.5f}},
+      {"wide label", {{36.1, 20}, {36.1, 80}}, {}, 0.9, 50, outside},
+      {"label all round", {{36.1, 20}, {36.1, 80}}, {}, 1, 50, outside},
+      {"sleeve", {{36.1, 20}, {36.1, 100}, {12.1, 135}}, {0, 0.3, 0.3}, 1, 120, outside},
+      {"bag", {{0, 0.1}, {35.9, 0.1}, {35.9, 80}}, {0, -0.8}, 1, 50, inside},
   };
-  for (const auto& [name, outline, leans, height, seen] : cases) {
-    SCOPED_TRACE(name);
-    const auto other = insertVessel(0, outline, u"1 0 0", 27, leans);
-    lookFrom({300, 5, height}, {0, 0, height}, {0, 0, 1});
-    expectRgb(middle(), seen);
-    root->removeChild(other);
+  const auto closed = insertVessel(0, {{0, 0}, {36, 0}, {36, 100}, {12, 135}, {12, 160}, {0, 160}},
+                                   u"0 0 1", 32, {0, 0, 0.3, 0.3});
+  for (const bool isClosed : {true, false}) {
+    if (!isClosed) {
+      root->removeChild(closed);
+      insertVessel(0, {{36, 0}, {36, 100}, {12, 135}, {12, 160}}, u"0 0 1", 32, {0, 0.3, 0.3});
+    }
+    for (const auto& [name, outline, leans, turns, height, seen] : cases) {
+      SCOPED_TRACE(std::string(name) + (isClosed ? "" : " of an open bottle"));
+      const auto other = insertVessel(0, outline, u"1 0 0", 27, leans, turns);
+      lookFrom({300, 5, height}, {0, 0, height}, {0, 0, 1});
+      expectRgb(middle(), seen);
+      root->removeChild(other);
+    }
   }
+}
+
+// The dome, too, looks mostly one way.
+TEST_F(ClearThings, ALabelLiesOnADome) {
+  const auto insertCap = [&](double radius, double angle, const char16_t* color, int sides) {
+    std::vector<std::pair<double, double>> outline;
+    std::vector<double> leans;
+    for (int i = 6; i >= 0; --i) {
+      leans.push_back(std::numbers::pi / 2 - angle * i / 6);
+      outline.emplace_back(radius * std::cos(leans.back()), radius * std::sin(leans.back()));
+    }
+    insertVessel(0, outline, color, sides, leans);
+  };
+  insertCap(60, 1.3, u"0 0 1", 32);
+  insertCap(60.02, 0.5, u"1 0 0", 27);
+  lookFrom({200, 5, 200}, {15, 0, 58}, {0, 0, 1});
+  expectRgb(middle(), {0.75f, 0.25f, 0.5f});
+}
+
+// The ring is as bent as its cone, and what lies over the lid has a higher rim.
+TEST_F(ClearThings, LieOnTheConeOrLidThatTheyCover) {
+  const struct {
+    const char* name;
+    std::vector<std::pair<double, double>> lower, upper;
+    std::vector<double> leans;
+  } cases[] = {{"ring", {{40, 0}, {0, 40}}, {{30, 10}, {15, 25}}, {0.8, 0.8}},
+               {"cover", {{50, 0}, {50, 5}, {0, 5}}, {{50.5, 0}, {50.5, 5.5}, {0, 5.5}}, {0, 0.8}}};
+  for (const auto& [name, lower, upper, leans] : cases) {
+    SCOPED_TRACE(name);
+    root->removeAllChildren();
+    insertVessel(0, lower, u"0 0 1", 32, leans);
+    insertVessel(0, upper, u"1 0 0", 27, leans);
+    lookFrom({22, 1, 300}, {22, 1, 0}, {0, 1, 0});
+    expectRgb(middle(), {0.75f, 0.25f, 0.5f});
+  }
+}
+
+TEST_F(ClearThings, ABandLiesOnTheDishThatItGoesRound) {
+  insertVessel(0, {{0, 0}, {40, 0}, {40, 15}}, u"0 0 1");
+  insertVessel(0, {{40, 2}, {40, 12}}, u"1 0 0", 27);
+  lookFrom({300, 5, 8}, {0, 0, 8}, {0, 0, 1});
+  expectRgb(middle(), {0.625f, 0.0625f, 0.4375f});
+}
+
+// The inner one is shorter. Its mesh is of size 1.
+TEST_F(ClearThings, ASleeveLiesOnOneThatIsStretched) {
+  insertVessel(0, {{1, 0}, {1, 1}}, u"0 0 1")
+      ->setMatrix(krLinear::AffineMatrix().scale(40, 40, 50));
+  insertVessel(0, {{40.02, 0}, {40.02, 60}}, u"1 0 0", 27);
+  lookFrom({300, 5, 15}, {0, 0, 15}, {0, 0, 1});
+  expectRgb(middle(), {0.625f, 0.0625f, 0.4375f});
 }
 
 // Where the normals of a table's top lean towards its rounded edges, it isn't bent.

@@ -198,10 +198,14 @@ class GeomList {
 
 // What tells which of two clear things is around the other where they touch.
 struct MeshForm {
-  float fullness = 0;  // volume for its area: 1 for balls, 0 for what is a sheet or goes only round
+  // Each lies on those before it. Lids and dishes have room but look mostly one way. Covers have
+  // none, or go only partly round things, as labels do. The less bent one lies on the other, up to
+  // flat ones.
+  enum { kBody, kLid, kSleeve, kCover, kFlat = 8 };
+  int layer = kFlat;
   float sag = 0;       // how far it lies below the bent surface that it is for
-  // Also a closed one. A mesh of many things is less full than each of them, so the limit is low.
-  bool IsSheet() const { return fullness < 0.015f; }
+  float girth = 0;     // how far a sleeve lies from its middle
+  float fullness = 0;  // a body's volume for its area, 1 for balls
 };
 
 class SimpleMesh : public IRenderGeom {

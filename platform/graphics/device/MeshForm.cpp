@@ -82,6 +82,41 @@ struct Sums {
   double area = 0;
 };
 
+// Places times areas add up to the volume along each axis if a body is closed, and to nothing along
+// the axis of a sleeve. The areas alone add up to that of an opening.
+Sums sumsOf(const SimpleMesh& mesh, const Vector& middle) {
+  Sums sums;
+  forEachTriangle(mesh, [&](const unsigned*, const Vector* p, const Vector& area) {
+    const Vector place = (p[0] + p[1] + p[2]) * (1 / 3.) - middle;
+    for (int k = 0; k < 3; ++k) sums.moments[k] = sums.moments[k] + area * place[k];
+    sums.opening = sums.opening + area;
+    sums.area += length(area);
+  });
+  return sums;
+}
+
+double allMoments(const Sums& sums) {
+  return sums.moments[0].x + sums.moments[1].y + sums.moments[2].z;
+}
+
+// Towards the opening, if there is one.
+double momentAlong(const Sums& sums) {
+  const Vector along = sums.opening * (1 / length(sums.opening));
+  double moment = 0;
+  for (int k = 0; k < 3; ++k) moment += along[k] * dot(sums.moments[k], along);
+  return moment;
+}
+
+// The volume is at most a third of all moments. Where these cancel out, as on a pane that is drawn
+// from both sides, only rounding is left of it.
+double fullnessOf(const Sums& sums) {
+  const auto& [x, y, z] = sums.moments;
+  const double all = std::abs(allMoments(sums));
+  const double volume = std::min(all / 3, std::abs(9 * dot(x, cross(y, z)) / (all * all)));
+  const double fullness = 6 * std::sqrt(std::numbers::pi) * volume / std::pow(sums.area, 1.5);
+  return std::min(fullness * (1 - length(sums.opening) / sums.area), 1.);
+}
+
 // From the middle, in the direction of the normal.
 vec2<double> extentOf(const SimpleMesh& mesh, const Vector& middle, const Vector& normal) {
   vec2<double> extent{HUGE_VAL, -HUGE_VAL};
@@ -100,41 +135,58 @@ vec2<double> extentOf(const SimpleMesh& mesh, const Vector& middle, const Vector
 // A face that is wound the wrong way looks like an opening of twice its size, for which the box has
 // no room: even a round one would need half as much again.
 bool hasTwoOpenings(const SimpleMesh& mesh, const SBox3& box, const Sums& sums) {
-  constexpr double kLeastOpening = 0.01, kLeastOther = 0.05;  // of the area and the difference
-  constexpr double kMostRoom = 1.2;
+  constexpr double kLeastOther = 0.05, kMostRoom = 1.2;  // of the difference and the box
   const double size = length(sums.opening);
-  if (!(size > kLeastOpening * sums.area)) return false;
   const Vector along = sums.opening * (1 / size), middle = box.Center();
   const auto side = [&](int k) { return box.mMax[k % 3] - box.mMin[k % 3]; };
-  double moment = 0, trace = 0, room = 0;
-  for (int k = 0; k < 3; ++k) {
-    moment += along[k] * dot(sums.moments[k], along);
-    trace += sums.moments[k][k];
-    room += std::abs(along[k]) * side(k + 1) * side(k + 2);
-  }
+  double room = 0;
+  for (int k = 0; k < 3; ++k) room += std::abs(along[k]) * side(k + 1) * side(k + 2);
   const auto [least, most] = extentOf(mesh, middle, along);
-  const double lid = (3 * moment - trace) / (2 * size);
+  const double lid = (3 * momentAlong(sums) - allMoments(sums)) / (2 * size);
   const double other = std::max(least - lid, lid - most) / (most - least);
   return other > kLeastOther && size * (1 + other) < kMostRoom * room;
 }
 
-// Places times areas add up to the volume along each axis if a body is closed, and to nothing along
-// the axis of a sleeve. The areas alone add up to that of an opening.
-double fullnessOf(const SimpleMesh& mesh, const SBox3& box) {
-  const Vector middle = box.Center();
-  Sums sums;
-  forEachTriangle(mesh, [&](const unsigned*, const Vector* p, const Vector& area) {
-    const Vector place = (p[0] + p[1] + p[2]) * (1 / 3.) - middle;
-    for (int k = 0; k < 3; ++k) sums.moments[k] = sums.moments[k] + area * place[k];
-    sums.opening = sums.opening + area;
-    sums.area += length(area);
-  });
-  if (hasTwoOpenings(mesh, box, sums)) return 0;
-  const auto& [x, y, z] = sums.moments;
-  const double trace = x.x + y.y + z.z, volume = 9 * dot(x, cross(y, z)) / (trace * trace);
-  const double fullness = 6 * std::sqrt(std::numbers::pi) * std::abs(volume) /
-                          std::pow(sums.area, 1.5) * (1 - length(sums.opening) / sums.area);
-  return fullness > 0 ? std::min(fullness, 1.) : 0;  // also for nothing at all
+// A label that doesn't go all the way round is open on a side, not at an end.
+bool isOpenOnSide(const Sums& sums) {
+  return std::abs(momentAlong(sums)) > 0.25 * std::abs(allMoments(sums));
+}
+
+// A quarter of the bend is one layer more.
+int layerOfCover(double bend) {
+  constexpr double kMost = 0.5, kLeast = 1 / 1024.;
+  const double quarters = std::log2(kMost / std::clamp(bend, kLeast, kMost)) / 2;
+  return MeshForm::kCover + int(std::lround(quarters));
+}
+
+// How far what looks outwards lies from the middle, without the ends of a sleeve whose openings
+// differ. Its triangles lie below the surface: of the sag, a quarter is there for uneven bends.
+float girthOf(const Sums& sums, bool hasEnds, double sag) {
+  const double around = allMoments(sums) - (hasEnds ? momentAlong(sums) : 0);
+  const double girth = std::abs(around) / sums.area + 0.75 * sag;
+  return girth > 0 ? float(girth) : 0;  // also at infinity
+}
+
+// Also a closed sheet is a sleeve, as of thin glass. A mesh of many things is less full than each
+// of them, so that limit is low. Openings below a hundredth of the area are slits or rounding.
+MeshForm formOf(const SimpleMesh& mesh, const SBox3& box) {
+  constexpr double kLeastFullness = 0.015, kLeastOpening = 0.01, kMostlyOneWay = 0.5;
+  MeshForm form{.sag = float(sagOf(mesh))};
+  const Sums sums = sumsOf(mesh, box.Center());
+  if (sums.area == 0) return form;
+  const double opening = length(sums.opening) / sums.area, fullness = fullnessOf(sums);
+  const bool isFull = fullness >= kLeastFullness, isOpen = opening > kLeastOpening;
+  const bool hasEnds = isOpen && hasTwoOpenings(mesh, box, sums);
+  if (isFull && !hasEnds) {
+    form.layer = opening < kMostlyOneWay ? MeshForm::kBody : MeshForm::kLid;
+    form.fullness = float(fullness);
+  } else if (opening >= kMostlyOneWay || (isOpen && !isFull && isOpenOnSide(sums))) {
+    form.layer = layerOfCover(1 - opening);
+  } else {
+    form.layer = MeshForm::kSleeve;
+    form.girth = girthOf(sums, hasEnds, form.sag);
+  }
+  return form;
 }
 
 }  // namespace
@@ -143,8 +195,7 @@ const MeshForm& SimpleMesh::Form() {
   if (Version() == mFormVersion) return mForm;
   mFormVersion = Version();
   const bool hasTriangles = mType == kTriangleList || mType == kTriangleStrip;
-  mForm = hasTriangles ? MeshForm{float(fullnessOf(*this, ModelBox())), float(sagOf(*this))}
-                       : MeshForm();
+  mForm = hasTriangles ? formOf(*this, ModelBox()) : MeshForm();
   return mForm;
 }
 

@@ -34,7 +34,7 @@ AutoPtr<SimpleMesh> turned(const Outline& outline, int sides, double scale = 1) 
 
 const Outline kDrink{{0, 0}, {30, 0}, {30, 70}, {0, 70}}, kGlass{{0, 0}, {30, 0}, {30, 70}};
 
-TEST(MeshForm, TellsSheetsAndHowFarAMeshLiesBelowItsShape) {
+TEST(MeshForm, TellsTheLayerAndHowFarAMeshLiesBelowItsShape) {
   Outline board{{0, 0}, {70, 0}};  // with round edges
   for (int i = 0; i <= 6; ++i) {
     const double angle = std::numbers::pi * (i / 6. - 0.5);
@@ -45,41 +45,57 @@ TEST(MeshForm, TellsSheetsAndHowFarAMeshLiesBelowItsShape) {
     const char* name;
     Outline outline;
     int sides;
-    bool isSheet;
+    int layer;
     double sag;
   } cases[] = {
-      {"drink", kDrink, 24, false, 30 * (1 - std::cos(std::numbers::pi / 24))},
-      {"coarse drink", kDrink, 12, false, 30 * (1 - std::cos(std::numbers::pi / 12))},
-      {"glass", kGlass, 24, false, 30 * (1 - std::cos(std::numbers::pi / 24))},
+      {"drink", kDrink, 24, MeshForm::kBody, 30 * (1 - std::cos(std::numbers::pi / 24))},
+      {"coarse drink", kDrink, 12, MeshForm::kBody, 30 * (1 - std::cos(std::numbers::pi / 12))},
+      {"glass", kGlass, 24, MeshForm::kBody, 30 * (1 - std::cos(std::numbers::pi / 24))},
       {"glass with a hole",
        {{5, 0}, {30, 0}, {30, 70}},
        24,
-       false,
+       MeshForm::kBody,
        30 * (1 - std::cos(std::numbers::pi / 24))},
-      {"sleeve", {{30, 0}, {30, 70}}, 24, true, 30 * (1 - std::cos(std::numbers::pi / 24))},
+      {"sleeve",
+       {{30, 0}, {30, 70}},
+       24,
+       MeshForm::kSleeve,
+       30 * (1 - std::cos(std::numbers::pi / 24))},
       {"sleeve over a shoulder",
        {{30, 0}, {30, 70}, {10, 90}},
        24,
-       true,
+       MeshForm::kSleeve,
        30 * (1 - std::cos(std::numbers::pi / 24))},
       {"closed sleeve",
        {{30, 0}, {30.1, 0}, {30.1, 70}, {30, 70}, {30, 0}},
        24,
-       true,
+       MeshForm::kSleeve,
        30 * (1 - std::cos(std::numbers::pi / 24))},
-      {"box", kDrink, 4, false, 0},
-      {"board", board, 4, false, 3.5 * (1 - std::cos(std::numbers::pi / 12))},
-      {"disc", {{0, 0}, {30, 0}}, 24, true, 0},
-      {"nothing", {}, 24, true, 0},
+      {"box", kDrink, 4, MeshForm::kBody, 0},
+      {"board", board, 4, MeshForm::kBody, 3.5 * (1 - std::cos(std::numbers::pi / 12))},
+      {"lid",
+       {{30, 0}, {30, 10}, {0, 10}},
+       24,
+       MeshForm::kLid,
+       30 * (1 - std::cos(std::numbers::pi / 24))},
+      {"disc", {{0, 0}, {30, 0}}, 24, MeshForm::kFlat, 0},
+      {"disc with two sides", {{0, 0}, {30, 0}, {0, 0}}, 24, MeshForm::kSleeve, 0},
+      {"nothing", {}, 24, MeshForm::kFlat, 0},
   };
   for (const auto& c : cases)
     for (const double scale : {1e-8, 1., 1e8}) {
       SCOPED_TRACE(c.name + std::to_string(scale));
       const MeshForm form = turned(c.outline, c.sides, scale)->Form();
-      EXPECT_EQ(form.IsSheet(), c.isSheet);
+      EXPECT_EQ(form.layer, c.layer);
       EXPECT_GE(form.sag, c.sag * scale);
       EXPECT_LE(form.sag, 1.5 * c.sag * scale + 1e-6 * scale);
     }
+}
+
+TEST(MeshForm, ASleeveIsAsWideAsItsShapeHoweverCoarseItIs) {
+  for (const int sides : {12, 24, 96})
+    EXPECT_NEAR(turned({{30, 0}, {30, 70}}, sides)->Form().girth, 30, 0.1) << sides;
+  EXPECT_GE(turned({{30, 0}, {INFINITY, 70}}, 24)->Form().girth, 0);  // isn't NAN
 }
 
 TEST(MeshForm, AFaceDrawnTheOtherWayRoundIsNoOpening) {
@@ -87,7 +103,7 @@ TEST(MeshForm, AFaceDrawnTheOtherWayRoundIsNoOpening) {
   auto* const positions = static_cast<float*>(glass->VertexBuffer()->Lock(kLockWrite));
   for (int i = 0; i < 24 * 2 * 9; i += 9)  // its bottom
     std::swap_ranges(positions + i, positions + i + 3, positions + i + 3);
-  EXPECT_FALSE(glass->Form().IsSheet());
+  EXPECT_EQ(glass->Form().layer, MeshForm::kBody);
 }
 
 TEST(MeshForm, FacetsWithNormalsOfTheirOwnAreFlat) {

@@ -167,10 +167,32 @@ double heightInPlane(const TraversalStateList::Entry& entry, int axis) {
   return unsigned(frontOf(entry, axis) * entry.rank);
 }
 
-// The higher one is around the other where things touch. Labels and sleeves lie on things, however
-// small they are. A full glass is as large as its drink, but less full.
-float rankOf(const SBox3& box, const MeshForm& form) {
-  return float(std::log(sizeOf(box))) + (form.IsSheet() ? 1000 : -0.01f * form.fullness);
+// Places may stretch a sleeve along its axis, as they do where all are made of one mesh. The middle
+// one of the three scales is then that of its width.
+float widthScaleOf(const SharedMatrix& place) {
+  const auto scale = [&](const vec3<float>& axis) {
+    return length(transformVector(axis, place.mMatrix.mMatrix));
+  };
+  const float x = scale({1, 0, 0}), y = scale({0, 1, 0}), z = scale({0, 0, 1});
+  return std::max(std::min(x, y), std::min(std::max(x, y), z));
+}
+
+// What decides within a layer. Of equally wide sleeves the longer one is around the other.
+double extentOf(const TraversalStateList::Entry& entry, const MeshForm& form) {
+  const double size = sizeOf(entry.box);
+  if (form.layer != MeshForm::kSleeve) return size;
+  return (entry.matrix ? widthScaleOf(*entry.matrix) : 1) * form.girth + 1e-4 * size;
+}
+
+// The higher one is around the other where things touch. Of one layer it is the larger one. A full
+// glass is as large as its drink, but less full. No size outweighs a layer. That of sleeves is 0,
+// where numbers are fine enough for their lengths. A place that is no number would disorder all
+// other things.
+float rankOf(const TraversalStateList::Entry& entry) {
+  const MeshForm form = formOf(*entry.item);
+  const double extent = std::fmax(extentOf(entry, form), 0);
+  const int layer = form.layer - MeshForm::kSleeve;
+  return float(100 * layer + std::log(extent) - 0.01 * form.fullness);
 }
 
 }  // namespace
@@ -181,7 +203,7 @@ void TraversalStateList::SortByDepth(const IRenderCamera& camera) {
     for (int i = 0; i < Count(); ++i) mOrder.emplace_back(keyOf(mEntries[i]), i);
     std::sort(mOrder.begin(), mOrder.end());  // the place decides between equal ones
   };
-  order([](const Entry& entry) { return rankOf(entry.box, formOf(*entry.item)); });
+  order(rankOf);
   for (int i = 0; i < Count(); ++i) {
     Entry& entry = mEntries[mOrder[i].second];
     const float scale = entry.matrix ? std::cbrt(determinant(entry.matrix->mMatrix.mMatrix)) : 1;

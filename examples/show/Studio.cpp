@@ -58,11 +58,18 @@ void forEachPart(const krScene::Group& product, Call call) {
   for (const Reference<Node>& place : product.getChildren()) call(place->getChild(0));
 }
 
-// A LodGroup knows its box only once it has been drawn, so its finest level is asked.
+// Of the corners of its finest levels, since a turned part is smaller than its turned box.
 krLinear::Range3d boxOf(const krScene::Group& product) {
   krLinear::Range3d box;
   forEachPart(product, [&](const Reference<Node>& part) {
-    box.unite(part->getChildren().back()->updateBoundingBox(false));
+    const auto& finest = static_cast<krScene::MeshGeometry&>(*part->getChildren().back());
+    krLinear::AffineMatrix place;
+    finest.getWorldTransform(place, true);
+    for (const Reference<krGeom::CompactMesh>& mesh : finest.getGeometryData()->compactMeshes())
+      for (int i = 0; i < mesh->getNumVertices(); ++i) {
+        const Point corner = mesh->getVertices()[i].asPoint() * place;
+        if (std::isfinite(corner.asVector().length())) box.unite(krLinear::Range3d(corner));
+      }
   });
   return box;
 }

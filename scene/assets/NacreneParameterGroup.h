@@ -25,7 +25,8 @@ namespace krScene {
 //
 // "Water" may fill a basin exactly. Between very coarse meshes it had better reach into the wall,
 // as with the basin's inner surfaces moved by half of that (nq_srf_offset). In an aquarium, drawn
-// water is too light before opaque things that are nearer to it than 4 % of its least extent.
+// water is too light before opaque things that are nearer to it than 4 % of its least extent. What
+// is opaque, as milk, has stripes where it touches clear glass, unless it reaches into the wall.
 class NacreneParameterGroup : public krSupport::ParameterGroup {
  public:
   using Parameter = krSupport::Parameter;

@@ -3,7 +3,8 @@
 #include "nq/nq_records.h"
 
 // A tube around a curve in space, as new surfaces of the caller's, which run against the curve. The
-// law, which may be null, gives the radius over its whole domain.
+// law, which may be null, gives the radius over its whole domain. It follows the curve's parameter,
+// which for even waves has to be the curve's length, also on arcs (nq_bs_carc_ang).
 //
 // At corners of the curve the tube has mitres, and another surface begins. It crosses itself where
 // the curve bends more tightly than the tube is thick and where sides are shorter than their

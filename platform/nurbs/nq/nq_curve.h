@@ -59,7 +59,8 @@ nq_curve* nq_crv_line_t2pt(double t0, double t1, const double* P0, const double*
 nq_spline* nq_bs_line_2pt(const double* P0, const double* P1, int dim);
 nq_curve* nq_crv_line_2pt(const double* P0, const double* P1, int dim);
 
-// Exact circular arc about C, right-handed about N, angles in radians from the direction S - C.
+// Exact circular arc about C, right-handed about N, angles in radians from the direction S - C. Its
+// interval is its angle: in one curve with lines, give it its length by nq_bs_chv_ln.
 nq_spline* nq_bs_carc_ang(const double* C, const double* N, double r, const double* S, double a0,
                           double a1, int dim);
 nq_curve* nq_crv_carc_ang(const double* C, const double* N, double r, const double* S, double a0,

@@ -294,7 +294,7 @@ std::vector<bool> findSheets(const Trial& trial, const CompactMesh& surface,
 
 // For each room with slits the walls around it, and for all else the piece itself. Walls that are
 // wound wrongly have a room that faces outwards. What stands in a room, or is inside out by itself,
-// has no solid around it, and so no walls.
+// has no solid around it, and so no walls. Walls with a hole may be missed.
 std::vector<int> findWalls(GrownPieces& pieces, const std::vector<bool>& hasSlits) {
   pieces.grow(std::vector<double>(pieces.size(), 1));  // so that a copy that was turned is a room
   std::vector<int> walls, windings(pieces.size());

@@ -205,7 +205,7 @@ struct MeshForm {
   int layer = kFlat;
   float sag = 0;       // how far it lies below the bent surface that it is for
   float girth = 0;     // how far a sleeve lies from its middle
-  float fullness = 0;  // a body's volume for its area, 1 for balls
+  float fullness = 0;  // the volume of a body or lid for its area, 1 for balls
 };
 
 class SimpleMesh : public IRenderGeom {

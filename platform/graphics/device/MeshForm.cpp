@@ -99,7 +99,7 @@ double allMoments(const Sums& sums) {
   return sums.moments[0].x + sums.moments[1].y + sums.moments[2].z;
 }
 
-// Towards the opening, if there is one.
+// Towards the opening. There has to be one.
 double momentAlong(const Sums& sums) {
   const Vector along = sums.opening * (1 / length(sums.opening));
   double moment = 0;

@@ -26,18 +26,19 @@ namespace krGeom {
 // triangles that cross and sharp folds. Copies share the characteristics.
 //
 // Holes are no fault, but where crossing is checked, repairAll() closes slits as narrow as rounding
-// makes them, but for bodies that sheets hang on or reach into. Bodies that cross become one, so a
-// car whose windows close it may lose its seats, and a sheet stays whole where something goes
-// through it (meshUniteFoundBodies). Where each triangle has corners of its own, as in many files,
-// only those of closed bodies are joined, and only to unite or turn them: call meshCompact before,
-// or doubles and what is wound wrongly beside a hole aren't found. To unite or cut what you model
-// yourself, call meshUniteBodies: here order means nothing, and what is inside out is a cavity or
-// was wound wrongly. A closed body that stands by itself is turned, too, if another one faces
-// outwards. What crosses by less than 4.2e-6 of the largest coordinate of all that touches it
-// counts as touching, and so do bodies that share an edge: they stay. A body inside another that it
-// doesn't touch stays, and so counts twice in a volume. Triangles that fold are deleted, and the
-// holes are filled: the shape changes there by about the size of the place where they lie together.
-// So smooth a scan before whose noise is larger than its triangles.
+// makes them. Unless that closes the whole mesh, bodies that sheets hang on or reach into keep
+// theirs. Bodies that cross become one, so a car whose windows close it may lose its seats, and a
+// sheet stays whole where something goes through it (meshUniteFoundBodies). Where each triangle has
+// corners of its own, as in many files, only those of closed bodies are joined, and only to unite
+// or turn them: call meshCompact before, or doubles and what is wound wrongly beside a hole aren't
+// found. To unite or cut what you model yourself, call meshUniteBodies: here order means nothing,
+// and what is inside out is a cavity or was wound wrongly. A closed body that stands by itself is
+// turned, too, if another one faces outwards. What crosses by less than 4.2e-6 of the largest
+// coordinate of all that touches it counts as touching, and so do bodies that share an edge: they
+// stay. A body inside another that it doesn't touch stays, and so counts twice in a volume.
+// Triangles that fold are deleted, and the holes are filled: the shape changes there by about the
+// size of the place where they lie together. So smooth a scan before whose noise is larger than its
+// triangles.
 class MeshRepair {
  public:
   explicit MeshRepair(CompactMesh& mesh)

@@ -721,6 +721,13 @@ int addMiddle(CompactMesh& mesh, int a, int b) {
   return addVertex(mesh, from + (mesh.getVertices()[b].asPoint() - from) / 2.);
 }
 
+CompactMesh makeLeaf(const std::array<krLinear::Point, 3>& corners) {
+  CompactMesh mesh;
+  for (const krLinear::Point& corner : corners) addVertex(mesh, corner);
+  addTriangles(mesh, {{{0, 1, 2}}});
+  return mesh;
+}
+
 CompactMesh makeBoxWithRoundedCorner() {
   CompactMesh mesh = makeBoxes({{{10, 10, 10}, {0, 0, 0}}});
   const krLinear::Point corner = mesh.getVertices()[mesh.getTriangles()[0][0]].asPoint();
@@ -760,9 +767,7 @@ TEST(MeshUnite, BodiesThatAreClosedButForRoundingAreDrilled) {
       EXPECT_TRUE(repairAll(mesh));
       EXPECT_NEAR(volumeOf(mesh), 1000 + 80, 1e-3);
 
-      const int a = addVertex(besideSheet, {0, 0, 20}), b = addVertex(besideSheet, {0, 5, 20}),
-                c = addVertex(besideSheet, {0, 0, 30});
-      addTriangles(besideSheet, {{{a, b, c}}});
+      addBodies(besideSheet, makeLeaf({{{0, 0, 20}, {0, 5, 20}, {0, 0, 30}}}));
       EXPECT_TRUE(repairAll(besideSheet));
       EXPECT_NEAR(areaOf(besideSheet), 600 + 80 + 25, 1e-3);
     }
@@ -836,9 +841,7 @@ TEST(MeshUnite, ARepairTakesNothingOutOfABodyWithSlitsOnWhichASheetHangs) {
   for (const auto& [name, corners, seat] : cases) {
     for (const int numCopies : {1, 3}) {
       SCOPED_TRACE(name + std::to_string(numCopies));
-      CompactMesh sheet;
-      for (const krLinear::Point& corner : corners) addVertex(sheet, corner);
-      addTriangles(sheet, {{{0, 1, 2}}});
+      const CompactMesh sheet = makeLeaf(corners);
       CompactMesh mesh = makeBoxWithDividedTriangle();
       addBodies(mesh, makeBoxes({{{2, 2, 9}, {4, 4, -1}}}));
       for (int i = 0; i < numCopies; ++i) addBodies(mesh, sheet);
@@ -852,9 +855,7 @@ TEST(MeshUnite, ARepairTakesNothingOutOfABodyWithSlitsOnWhichASheetHangs) {
 TEST(MeshUnite, AHollowBodyWithSlitsStaysHollowIfASheetStandsInIt) {
   CompactMesh mesh = makeBoxWithDividedTriangle();
   addBodies(mesh, makeBoxes({{{8, 8, 8}, {1, 1, 1}, 0, true}, {{10, 2, 2}, {5, 4, 4}}}));
-  const int a = addVertex(mesh, {2, 2, 2}), b = addVertex(mesh, {3, 2, 2}),
-            c = addVertex(mesh, {2, 3, 2});
-  addTriangles(mesh, {{{a, b, c}}});
+  addBodies(mesh, makeLeaf({{{2, 2, 2}, {3, 2, 2}, {2, 3, 2}}}));
   EXPECT_TRUE(repairAll(mesh));
   EXPECT_NEAR(areaOf(mesh), 600 + 6 * 64 + 8 * (4 + 5) + 0.5, 1e-3);
 }
@@ -869,9 +870,7 @@ TEST(MeshUnite, ARoomWithSlitsIsClosedTogetherWithItsWalls) {
                {"reaches into the walls", {{{0.5, 5, 5}, {-2, 5, 5}, {-2, 6, 5}}}, 88}};
   for (const auto& [name, corners, bar] : cases) {
     SCOPED_TRACE(name);
-    CompactMesh sheet;
-    for (const krLinear::Point& corner : corners) addVertex(sheet, corner);
-    addTriangles(sheet, {{{0, 1, 2}}});
+    const CompactMesh sheet = makeLeaf(corners);
     CompactMesh mesh = makeBoxes(
         {{{10, 10, 10}, {0, 0, 0}}, {{8, 8, 8}, {1, 1, 1}, 0, true}, {{10, 2, 2}, {5, 4, 4}}});
     for (const int t : {0, 12}) divideTriangle(mesh, t);
@@ -902,9 +901,7 @@ TEST(MeshUnite, ARepairTakesNothingOutOfABodyWithSlitsThatIsWoundWronglyInARoom)
                                 {{60, 60, 60}, {-20, -20, -20}},
                                 {{58, 58, 58}, {-19, -19, -19}, 0, true}});
   divideTriangle(mesh, 0);
-  const int a = addVertex(mesh, {0, 0, 10}), b = addVertex(mesh, {0, 5, 20}),
-            c = addVertex(mesh, {0, 0, 30});
-  addTriangles(mesh, {{{a, b, c}}});
+  addBodies(mesh, makeLeaf({{{0, 0, 10}, {0, 5, 20}, {0, 0, 30}}}));
   const double area = areaOf(mesh);
   EXPECT_TRUE(repairAll(mesh));
   EXPECT_NEAR(areaOf(mesh), area, 1e-3);
@@ -951,9 +948,7 @@ TEST(MeshUnite, ARepairKeepsTheFaceBelowALabelIfEachTriangleIsThereTwice) {
   int& corner = mesh.getTriangles()[1][2];
   const krLinear::Point place = mesh.getVertices()[corner].asPoint();
   corner = addVertex(mesh, place - krLinear::Vector(1e-6, 0, 1e-6));
-  const int a = addVertex(mesh, {0, 5, 5}), b = addVertex(mesh, {0, 7, 5}),
-            c = addVertex(mesh, {0, 5, 7});
-  addTriangles(mesh, {{{a, b, c}}});
+  addBodies(mesh, makeLeaf({{{0, 5, 5}, {0, 7, 5}, {0, 5, 7}}}));
   const double area = areaOf(mesh);
   for (int t = 0, n = mesh.getNumTriangles(); t < n; ++t)
     addTriangles(mesh, {mesh.getTriangles()[t]});

@@ -218,8 +218,8 @@ class Display : public krScene::NodeDirtyListener {
   virtual void setEnvironmentLight(Parameters) {}
   virtual void setUseBackgroundGeometry(bool) {}
 
-  // The overlay with the host's user interface, in pixels. While it is shown, the navigation
-  // widgets move up by its height.
+  // The overlay with the host's user interface, in pixels. While it is shown, the messages of the
+  // navigation tools move up by its height.
 
   void setVectrixUIShow(bool show);
   bool getVectrixUIShow() const { return m_uiShown; }

@@ -41,8 +41,8 @@ namespace krDrawBridge {
 //   diffuseRepeatU, V    "Repeat" or "Clamp"
 //
 // For all textures at once, "wrapMode" is "Repeat" or "Clamp", and "minFilter" and "magFilter" are
-// "Linear" or "Nearest". A model's meshes have the parameters of their surfaces as coordinates, in
-// any range; the UVMatrix scales them.
+// "Linear" or "Nearest"; a "magFilter" has no effect without a "minFilter". A model's meshes have
+// the parameters of their surfaces as coordinates, in any range; the UVMatrix scales them.
 //
 // Round a "cylinder" pictures run clockwise, seen from above, which mirrors texts. They can be
 // read, with their middle towards +y, if the ProjMatrix of a part that stands on z = 0 is

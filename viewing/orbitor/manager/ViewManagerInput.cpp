@@ -1,4 +1,5 @@
 // Who gets an event: the widgets are asked in a fixed order, until one takes it.
+#include <functional>
 #include <utility>
 
 #include "viewing/orbitor/bar/NavigationBar.h"

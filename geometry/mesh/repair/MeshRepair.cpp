@@ -20,8 +20,8 @@
 #include "geometry/mesh/repair/FoundBodies.h"
 #include "geometry/mesh/repair/MeshBodies.h"
 #include "geometry/mesh/repair/MeshCompact.h"
+#include "geometry/mesh/repair/MeshFolds.h"
 #include "geometry/mesh/repair/MeshOrient.h"
-#include "geometry/mesh/repair/MeshReplace.h"
 #include "geometry/mesh/repair/MeshSlits.h"
 #include "geometry/mesh/repair/MeshUnite.h"
 #include "krLinear/operations.h"
@@ -29,16 +29,6 @@
 
 namespace krGeom {
 namespace {
-
-void addNeighbours(const CompactMesh& mesh, const MeshAdjTris& adjacency, BitVector& triangles) {
-  const BitVector inner = triangles;
-  for (int t = 0; t < inner.size(); ++t) {
-    if (!inner.isBitSet(t)) continue;
-    for (const int v : mesh.getTriangles()[t].vertices) {
-      for (int i = 0; i < adjacency.numTris(v); ++i) triangles.setBit(adjacency.triIndices(v)[i]);
-    }
-  }
-}
 
 // Whether hardly anything would be missing without the triangles.
 bool isScrap(const CompactMesh& mesh, const BitVector& triangles) {
@@ -74,6 +64,7 @@ bool isAllClosed(const CompactMesh& mesh) {
 
 void MeshRepair::checkGoodAngles(bool check) {
   m_checksGoodAngles = check;
+  m_keepsFolds = false;
   if (!check) m_characteristics->reset(MeshCharacteristics::kGoodAngles);
 }
 
@@ -117,6 +108,7 @@ int MeshRepair::findNextFault() const {
 bool MeshRepair::canRepair(int fault) const {
   if (fault == MeshCharacteristics::kOriented && m_triedOrientation)
     return isMobiusStripRemovable();
+  if (fault == MeshCharacteristics::kGoodAngles) return !m_keepsFolds;
   return fault != 0;
 }
 
@@ -155,8 +147,10 @@ bool MeshRepair::repair(int fault) {
       if (!joinCorners()) unite();
       break;
     case MeshCharacteristics::kGoodAngles:
-      replaceFolds();
-      return true;
+      m_wasClosed = m_wasClosed || meshIsClosed(*m_mesh, MeshSeams::kSeamsAndCuts);
+      m_keepsFolds = !meshRemoveFolds(*m_mesh, m_minGoodAngle);
+      if (m_keepsFolds) return false;
+      break;
     default:
       return false;
   }
@@ -187,6 +181,7 @@ bool MeshRepair::joinCorners() {
 }
 
 void MeshRepair::unite() {
+  if (m_checksGoodAngles) meshRemoveFolds(*m_mesh, m_minGoodAngle);  // spikes are no bodies
   const bool isToStayClosed = meshIsClosed(*m_mesh, MeshSeams::kSeams);
   m_triedUniting = true;
   m_triedOrientation = m_triedJoining = false;
@@ -196,42 +191,6 @@ void MeshRepair::unite() {
   // Bodies whose edges touch, each with a picture of its own: what belongs to whom is found next.
   krUtil::Progress progress;
   meshCompact(*m_mesh, progress);
-}
-
-// False when there are none.
-bool MeshRepair::findFolds(BitVector& triangles) const {
-  MeshCharacteristics& mesh = *m_characteristics;
-  if (mesh.checkGoodAngles(m_minGoodAngle)) return false;
-  kr::vector<int> folded;
-  mesh.getGoodAnglesResult().getAdjacentTriangles(*m_mesh, *adjacency(), folded);
-  triangles = BitVector(m_mesh->getNumTriangles());
-  for (const int t : folded) triangles.setBit(t);
-  return true;
-}
-
-// What closes a hole may be folded again, and some holes can't be closed. So each round takes more
-// of the triangles around. If that doesn't end well, only the first round counts, and what it has
-// left leaves holes.
-void MeshRepair::replaceFolds() {
-  constexpr int kNumRounds = 6;
-  BitVector triangles;
-  CompactMesh afterFirst;
-  for (int round = 0; round < kNumRounds; ++round) {
-    if (!findFolds(triangles)) return;
-    for (int ring = 0; ring < round; ++ring) addNeighbours(*m_mesh, *adjacency(), triangles);
-    CompactMesh before = *m_mesh;
-    const bool isClosed = meshReplaceTriangles(*m_mesh, triangles);
-    if (round == 0) afterFirst = *m_mesh;
-    if (!isClosed) meshSwap(*m_mesh, before);
-    m_characteristics->reset(MeshCharacteristics::kAllTests);
-  }
-  m_hasLostParts = true;
-  meshSwap(*m_mesh, afterFirst);
-  m_characteristics->reset(MeshCharacteristics::kAllTests);
-  while (findFolds(triangles)) {
-    deleteTriangles(triangles);
-    m_characteristics->reset(MeshCharacteristics::kAllTests);
-  }
 }
 
 void MeshRepair::repairOrientation() {

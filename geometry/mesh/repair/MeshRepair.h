@@ -36,9 +36,9 @@ namespace krGeom {
 // turned, too, if another one faces outwards. What crosses by less than 4.2e-6 of the largest
 // coordinate of all that touches it counts as touching, and so do bodies that share an edge: they
 // stay. A body inside another that it doesn't touch stays, and so counts twice in a volume.
-// Triangles that fold are deleted, and the holes are filled: the shape changes there by about the
-// size of the place where they lie together. So smooth a scan before whose noise is larger than its
-// triangles.
+// Where triangles fold, a vertex goes into a neighbour: the shape changes there by about the size
+// of the triangles around it. Folds that this can't take off stay, and the result tells so. So
+// smooth a scan before whose noise is larger than its triangles.
 class MeshRepair {
  public:
   explicit MeshRepair(CompactMesh& mesh)
@@ -46,7 +46,10 @@ class MeshRepair {
 
   // What the faces at an edge must enclose. At first only faces that lie on each other fail; 60 to
   // 75 degrees take the spikes off a scan. Edges that shall stay must enclose more.
-  void setMinGoodAngle(double angleDegrees) { m_minGoodAngle = angleDegrees; }
+  void setMinGoodAngle(double angleDegrees) {
+    m_minGoodAngle = angleDegrees;
+    m_keepsFolds = false;
+  }
   void checkGoodAngles(bool check);  // both are off at first
   void checkSelfIntersection(bool check);
 
@@ -82,8 +85,6 @@ class MeshRepair {
   void repairOrientation();
   bool joinCorners();
   void unite();
-  void replaceFolds();
-  bool findFolds(BitVector& triangles) const;
   void deleteTriangles(const BitVector& triangles);
   kr::Reference<MeshAdjTris> adjacency() const;
 
@@ -96,6 +97,7 @@ class MeshRepair {
   bool m_triedOrientation = false;
   bool m_triedJoining = false;
   bool m_triedUniting = false;
+  bool m_keepsFolds = false;    // that can't be taken off
   bool m_wasClosed = false;     // before
   bool m_hasLostParts = false;  // or left some that cross
   BitVector m_mobiusTriangles;  // which could not be wound consistently

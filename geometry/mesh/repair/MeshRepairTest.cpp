@@ -4,6 +4,8 @@
 #include <array>
 #include <cmath>
 #include <functional>
+#include <random>
+#include <span>
 #include <vector>
 
 #include "geometry/mesh/TestMeshes.h"
@@ -629,7 +631,7 @@ TEST(MeshRepair, DeletesSharpFolds) {
   EXPECT_FALSE(repair.needsRepair());
 }
 
-// As in scans. Triangles between the folds hang in the holes by their corners.
+// As in scans.
 TEST(MeshRepair, SpikesThatPassThroughTheSurfaceLeaveNoHoles) {
   const CompactMesh ball = test::makeSphere(3);
   for (int v = 0; v < ball.getNumVertices(); v += 3) {
@@ -648,17 +650,131 @@ TEST(MeshRepair, SpikesThatPassThroughTheSurfaceLeaveNoHoles) {
   }
 }
 
-TEST(MeshRepair, BodiesWithFoldsAllAroundDoNotVanish) {
+bool removeFolds(CompactMesh& mesh, double angle) {  // whether the mesh is repaired then
+  MeshRepair repair(mesh);
+  repair.checkGoodAngles(true);
+  repair.setMinGoodAngle(angle);
+  bool isRepaired = false;
+  repair.repairAll(&isRepaired);
+  return isRepaired;
+}
+
+void moveVertices(CompactMesh& mesh, const MeshVertex& from, const MeshVertex& to) {
+  std::ranges::replace(std::span(mesh.getVertices(), mesh.getNumVertices()), from, to);
+}
+
+TEST(MeshRepair, FoldsTakeNothingElseWithThem) {
+  for (const float way : {-1.2f, 1.2f}) {  // past a neighbour
+    CompactMesh sheet = test::makeSheet(5), box = test::makeBox({2, 2, 2});
+    moveVertices(sheet, {2, 2, 0}, {2 + way, 2, 0});
+    moveVertices(box, {1, 1, 2}, {1 + way, 1, 2});
+    EXPECT_TRUE(removeFolds(sheet, 1)) << way;
+    EXPECT_TRUE(removeFolds(box, 1)) << way;
+    EXPECT_NEAR(areaOf(sheet), 16, 1e-4) << way;
+    EXPECT_NEAR(volumeOf(box), 8, 1e-4) << way;
+  }
+}
+
+// The spikes stand on seams, too.
+TEST(MeshRepair, ScansWithPicturesLoseTheirSpikesOnly) {
+  const CompactMesh ball = test::makeSphere(4);
+  std::mt19937 random(1);
+  std::uniform_real_distribution<float> offset(-0.3f, 0.3f);
+  CompactMesh spiky = ball;
+  for (int i = 0; i < 20; ++i) {
+    MeshVertex& p = spiky.getVertices()[random() % ball.getNumVertices()];
+    p.set(p.x + offset(random), p.y + offset(random), p.z + offset(random));
+  }
+  CompactMesh mesh = test::makeSeams(spiky, [&](int t) {
+    const MeshVertex& p = ball.getVertices()[ball.getTriangles()[t][0]];
+    return (p.x > 0) + 2 * (p.y > 0.3f) + 4 * (p.z > 0);
+  });
+  EXPECT_TRUE(removeFolds(mesh, 65));
+  EXPECT_EQ(countHoles(mesh), 0);
+  EXPECT_NEAR(volumeOf(mesh), volumeOf(ball), 0.05);
+}
+
+TEST(MeshRepair, FoldsOnSharpEdgesLeaveNoSlits) {
+  CompactMesh mesh = addNormals(test::makeBox({4, 4, 4}));
+  moveVertices(mesh, {2, 0, 4}, {3.3f, 0, 4});
+  EXPECT_TRUE(removeFolds(mesh, 1));
+  EXPECT_EQ(countHoles(mesh), 0);
+  EXPECT_NEAR(volumeOf(mesh), 64, 1e-4);
+}
+
+// The middle goes into a corner, all of whose triangles go with it.
+TEST(MeshRepair, PicturesStayInPlaceWhereAFoldGoes) {
+  CompactMesh mesh = test::makeSheet(3);
+  mesh.allocUVArray();
+  for (int v = 0; v < mesh.getNumVertices(); ++v)
+    mesh.getUVs()[v] = {mesh.getVertices()[v].x, mesh.getVertices()[v].y};
+  mesh.getVertices()[4] = {-2, -2, 0};
+  EXPECT_TRUE(removeFolds(mesh, 1));
+  EXPECT_EQ(mesh.getNumVertices(), 8);
+  for (int v = 0; v < mesh.getNumVertices(); ++v) {
+    EXPECT_EQ(mesh.getUVsRaw()[2 * v], mesh.getVertices()[v].x) << v;
+    EXPECT_EQ(mesh.getUVsRaw()[2 * v + 1], mesh.getVertices()[v].y) << v;
+  }
+}
+
+// The sides have normals of their own, so their rim is no fold.
+TEST(MeshRepair, PanelsWithTwoSidesKeepTheirCornersBesideAFold) {
+  CompactMesh mesh = test::makeSheet(3), back = mesh;
+  const int n = mesh.getNumVertices();
+  mesh.resizeVertexArray(3 * n);
+  for (int v = 0; v < n; ++v) {
+    const MeshVertex& p = back.getVertices()[v];
+    mesh.getVertices()[n + v] = p;
+    mesh.getNormals()[n + v] = {0, 0, -1};
+    mesh.getVertices()[2 * n + v] = {p.x + (v == 4 ? 11.2f : 10), p.y, 0};  // another sheet folds
+    mesh.getNormals()[2 * n + v] = {0, 0, 1};
+  }
+  for (int t = 0; t < back.getNumTriangles(); ++t) {
+    const auto [a, b, c] = back.getTriangles()[t].vertices;
+    addTriangles(mesh, {{{n + b, n + a, n + c}}, {{2 * n + a, 2 * n + b, 2 * n + c}}});
+  }
+  EXPECT_TRUE(removeFolds(mesh, 1));
+  EXPECT_NEAR(areaOf(mesh), 12, 1e-4);
+}
+
+// Their vertices are right.
+TEST(MeshRepair, PolygonsThatWereCutUpWronglyKeepTheirShape) {
+  CompactMesh mesh = test::makeBox({1, 1, 1});
+  for (const float z : {0, 1}) moveVertices(mesh, {1, 0, z}, {0.3f, 0.7f, z});
+  const double volume = volumeOf(mesh);
+  EXPECT_FALSE(removeFolds(mesh, 1));
+  EXPECT_EQ(countHoles(mesh), 0);
+  EXPECT_NEAR(volumeOf(mesh), volume, 1e-5);
+}
+
+TEST(MeshRepair, FlatTetrahedraStayAndAreTold) {
+  const MeshVertex corners[] = {{0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {-0.5f, -0.5f, 0.01f}};
+  CompactMesh mesh(4, corners, nullptr, nullptr, nullptr);
+  addTriangles(mesh, {{{0, 2, 1}}, {{0, 1, 3}}, {{0, 3, 2}}, {{1, 2, 3}}});
+  EXPECT_FALSE(removeFolds(mesh, 65));
+  EXPECT_EQ(mesh.getNumTriangles(), 4);
+}
+
+TEST(MeshRepair, BodiesWithFoldsAllAroundLoseNoMoreThanTheirEdges) {
   for (const int size : {2, 10}) {
     CompactMesh mesh = test::makeBox({size, size, size});
-    MeshRepair repair(mesh);
-    repair.checkGoodAngles(true);
-    repair.setMinGoodAngle(91);
-    bool isRepaired = true;
-    repair.repairAll(&isRepaired);
-    EXPECT_FALSE(isRepaired) << size;
-    EXPECT_GT(mesh.getNumTriangles(), 0) << size;
+    removeFolds(mesh, 91);
+    EXPECT_EQ(countHoles(mesh), 0) << size;
+    EXPECT_GE(volumeOf(mesh), size * size * size - 2 * size) << size;
   }
+}
+
+// A panel of one cell by one, seen from both sides.
+TEST(MeshRepair, FoldsAroundALeafStayAndAreTold) {
+  CompactMesh mesh = test::makeSheet(2);
+  addTriangles(mesh, {{{1, 2, 3}}, {{1, 0, 2}}});
+  MeshRepair repair(mesh);
+  repair.checkGoodAngles(true);
+  bool isRepaired = true;
+  repair.repairAll(&isRepaired);
+  EXPECT_FALSE(isRepaired);
+  EXPECT_FALSE(repair.canRepair());
+  EXPECT_NEAR(areaOf(mesh), 2, 1e-5);
 }
 
 }  // namespace

@@ -292,10 +292,10 @@ std::vector<bool> findSheets(const Trial& trial, const CompactMesh& surface,
   return isInSheet;
 }
 
-// For each room with slits the walls around it, and for all else the piece itself. Walls that are
-// wound wrongly have a room that faces outwards. What stands in a room, or is inside out by itself,
-// has no solid around it, and so no walls. Walls with a hole may be missed.
-std::vector<int> findWalls(GrownPieces& pieces, const std::vector<bool>& hasSlits) {
+// For each room the walls around it, and for all else the piece itself. Walls that are wound
+// wrongly have a room that faces outwards. What stands in a room, or is inside out by itself, has
+// no solid around it, and so no walls. Walls with a hole may be missed.
+std::vector<int> findWalls(GrownPieces& pieces) {
   pieces.grow(std::vector<double>(pieces.size(), 1));  // so that a copy that was turned is a room
   std::vector<int> walls, windings(pieces.size());
   std::vector<Range3d> boxes;
@@ -304,7 +304,7 @@ std::vector<int> findWalls(GrownPieces& pieces, const std::vector<bool>& hasSlit
     boxes.push_back(pieces[i].box);
   }
   const auto look = [&](int room, int other) {
-    if (!hasSlits[room] || !boxes[other].contains(boxes[room])) return;
+    if (!boxes[other].contains(boxes[room])) return;
     const int corner = pieces.surface().getTriangles()[pieces[room].triangles[0]][0];
     windings[room] += pieces.windingOf(other, pieces.places()[corner]);
     const bool isNearest = walls[room] == room || boxes[walls[room]].contains(boxes[other]);
@@ -344,6 +344,16 @@ void addReached(const std::vector<Point>& points, const std::vector<bool>& hasSl
   }
 }
 
+// How much of each piece is rooms without slits.
+std::vector<double> findHollowShares(const GrownPieces& pieces, const std::vector<int>& walls,
+                                     const std::vector<bool>& hasSlits) {
+  std::vector<double> shares(pieces.size());
+  for (int i = 0; i < pieces.size(); ++i)
+    if (walls[i] != i && pieces[i].isBody && !hasSlits[i])
+      shares[walls[i]] += std::abs(pieces[i].volume / pieces[walls[i]].volume);
+  return shares;
+}
+
 // On which pieces with slits a sheet hangs, or into which one reaches.
 std::vector<bool> findHolders(Trial& trial, const std::vector<Fate>& fates,
                               const std::vector<int>& openSides) {
@@ -359,9 +369,14 @@ std::vector<bool> findHolders(Trial& trial, const std::vector<Fate>& fates,
   std::vector<Point> points;
   for (int place = 0; place < surface.getNumVertices(); ++place)
     if (isInSheet[place]) points.push_back(surface.getVertices()[place].asPoint());
-  const std::vector<int> walls = findWalls(trial.pieces, hasSlits);
+  const std::vector<int> walls = findWalls(trial.pieces);
   addReached(points, hasSlits, trial.pieces, isHolder);
-  // If just one of a room and the walls around it closed, all would be solid.
+  // If just one of a room and the walls around it closed, all would be solid. Furniture in a hall
+  // that is seen from inside is to it as a room is to its walls, but smaller.
+  constexpr double kLeastHollow = 0.25;
+  const std::vector<double> hollow = findHollowShares(trial.pieces, walls, hasSlits);
+  for (int i = 0; i < trial.pieces.size(); ++i)
+    if (hollow[i] > kLeastHollow) isHolder[i] = false;
   for (int i = 0; i < trial.pieces.size(); ++i)
     isHolder[i] = isHolder[walls[i]] || (walls[i] != i && !trial.pieces[walls[i]].isBody);
   return isHolder;

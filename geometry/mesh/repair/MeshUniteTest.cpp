@@ -860,25 +860,41 @@ TEST(MeshUnite, AHollowBodyWithSlitsStaysHollowIfASheetStandsInIt) {
   EXPECT_NEAR(areaOf(mesh), 600 + 6 * 64 + 8 * (4 + 5) + 0.5, 1e-3);
 }
 
-// Where a sheet reaches into the walls, they stay open, too, and the bar isn't cut at them.
-TEST(MeshUnite, ARoomWithSlitsIsClosedTogetherWithItsWalls) {
+// Where a sheet reaches into the walls, they stay open, too, and the bar isn't cut at them. If the
+// room has no slits, they are closed, as a housing with a label whose walls are off by rounding.
+TEST(MeshUnite, ARoomIsClosedTogetherWithItsWalls) {
   const struct {
     const char* name;
     std::array<krLinear::Point, 3> corners;
-    double bar;  // what it adds to the area
-  } cases[] = {{"hangs on the room's corner", {{{1, 1, 1}, {2, 2, 3}, {3, 2, 2}}}, 72},
-               {"reaches into the walls", {{{0.5, 5, 5}, {-2, 5, 5}, {-2, 6, 5}}}, 88}};
-  for (const auto& [name, corners, bar] : cases) {
+    int divided;  // a triangle of what has slits beside the walls
+    double bar;   // what it adds to the area
+  } cases[] = {{"hangs on the room's corner", {{{1, 1, 1}, {2, 2, 3}, {3, 2, 2}}}, 12, 72},
+               {"reaches into the walls", {{{0.5, 5, 5}, {-2, 5, 5}, {-2, 6, 5}}}, 12, 88},
+               {"the room has no slits", {{{0.5, 2, 2}, {-2, 2, 2}, {-2, 3, 2}}}, 24, 72}};
+  for (const auto& [name, corners, divided, bar] : cases) {
     SCOPED_TRACE(name);
     const CompactMesh sheet = makeLeaf(corners);
     CompactMesh mesh = makeBoxes(
         {{{10, 10, 10}, {0, 0, 0}}, {{8, 8, 8}, {1, 1, 1}, 0, true}, {{10, 2, 2}, {5, 4, 4}}});
-    for (const int t : {0, 12}) divideTriangle(mesh, t);
+    for (const int t : {0, divided}) divideTriangle(mesh, t);
     addBodies(mesh, sheet);
     mesh = withOwnCorners(mesh);
     EXPECT_TRUE(repairAll(mesh));
     EXPECT_NEAR(areaOf(mesh), 600 + 6 * 64 + bar + areaOf(sheet), 1e-3);
   }
+}
+
+// Else all in it would be inside the solid.
+TEST(MeshUnite, WallsWithSlitsAndASheetInThemStayOpenIfTheirRoomHasAHole) {
+  CompactMesh mesh = makeBoxes(
+      {{{10, 10, 10}, {0, 0, 0}}, {{10, 2, 2}, {5, 4, 4}}, {{8, 8, 8}, {1, 1, 1}, 0, true}});
+  mesh.resizeTriangleArray(mesh.getNumTriangles() - 1);
+  divideTriangle(mesh, 0);
+  addBodies(mesh, makeLeaf({{{0.5, 2, 2}, {-2, 2, 2}, {-2, 3, 2}}}));
+  mesh = withOwnCorners(mesh);
+  const double area = areaOf(mesh);
+  repairAll(mesh);
+  EXPECT_NEAR(areaOf(mesh), area, 1e-3);
 }
 
 // Its outer side has a hole, and another hollow body reaches into it.
@@ -894,10 +910,12 @@ TEST(MeshUnite, ARoomWithSlitsStaysOpenIfItsWallsDo) {
   EXPECT_NEAR(areaOf(mesh), area, 1e-3);
 }
 
-// As a car in a hall, both with what stands on their floors.
+// As a car in a hall, both with what stands on their floors. In the car lies a bag, too, which is
+// to it as a room without slits is to its walls.
 TEST(MeshUnite, ARepairTakesNothingOutOfABodyWithSlitsThatIsWoundWronglyInARoom) {
   CompactMesh mesh = makeBoxes({{{10, 10, 10}, {0, 0, 0}, 0, true},
                                 {{2, 2, 9}, {4, 4, -1}},
+                                {{1, 1, 1}, {7, 7, 7}},
                                 {{60, 60, 60}, {-20, -20, -20}},
                                 {{58, 58, 58}, {-19, -19, -19}, 0, true}});
   divideTriangle(mesh, 0);

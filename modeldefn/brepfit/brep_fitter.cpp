@@ -1,7 +1,7 @@
 // The stages of a fit, each in a file of its own:
 //   records         the topology is mirrored, and each edge's curve is fitted once
 //   pcurve_edges    edges that are known only in (u, v) get a curve in space
-//   turned_circles  surfaces that cross themselves on their axis become one of their parts
+//   turned_profiles of a surface that meets its axis a face gets the part on which it lies
 //   tiny_edges      edges that are points for the tolerance leave their bounds
 //   face_surfaces   each face gets a patch around its bounds
 //   edge_splitting  edges are cut at kinks, and where they pass a seam or a pole of a patch
@@ -123,7 +123,7 @@ bool brep_fitter::fitEdges() {
   buildFaceRecords(*m_impl);
   createEdgeCurvesFromPCurves(*m_impl);
   dropFacesOfUnfittedEdges(*m_impl);
-  replaceTurnedCircles(*m_impl);
+  for (impl::face_info& info : m_impl->faceInfos) chooseTurnedPart(*m_impl, info);
   dropPointSizedEdges(*m_impl);
   checkClosedShellTwins(*m_impl);
   for (const impl::edge_info& info : m_impl->edgeInfos) m_impl->edgeCurves.append(info.curve);

@@ -8,12 +8,14 @@
 #include "modeldefn/brepfit/TestSolids.h"
 #include "modeldefn/brepfit/brep_fitter.h"
 #include "modeldefn/curves/composite_curve.h"
+#include "modeldefn/curves/create_b_spline_curve.h"
 #include "modeldefn/curves/offset_curve.h"
 #include "modeldefn/curves/polyline.h"
 #include "modeldefn/curves/surface_curve.h"
 #include "modeldefn/curves/trimmed_curve.h"
 #include "modeldefn/surfaces/curve_bounded_surface.h"
 #include "modeldefn/surfaces/rectangular_trimmed_surface.h"
+#include "modeldefn/surfaces/surface_of_linear_extrusion.h"
 #include "modeldefn/surfaces/surface_of_revolution.h"
 #include "modeldefn/topology/reversal.h"
 #include "nq/Ring.h"
@@ -549,11 +551,14 @@ TEST(brep_fitter, ATipMayBeHardlyWiderThanTheTolerance) {
     }
 }
 
-kr::Reference<surface> turnedRing(const SolidMaker& maker, double away, double radius) {
+kr::Reference<surface> turned(const SolidMaker& maker, const kr::Reference<curve>& profile) {
   return new surface_of_revolution(
-      new circle(maker.at({away, 0, 0}, {0, -1, 0}), radius),
-      new axis1_placement(new cartesian_point(maker.inWorld(Point())),
-                          new direction(maker.inWorld(Vector(0, 0, 1)))));
+      profile, new axis1_placement(new cartesian_point(maker.inWorld(Point())),
+                                   new direction(maker.inWorld(Vector(0, 0, 1)))));
+}
+
+kr::Reference<surface> turnedRing(const SolidMaker& maker, double away, double radius) {
+  return turned(maker, new circle(maker.at({away, 0, 0}, {0, -1, 0}), radius));
 }
 
 // A quarter turn of a ring, which crosses its axis, twice almost at once, or only touches it.
@@ -650,6 +655,109 @@ TEST(brep_fitter, ACircleTurnedAboutItsOwnMiddleIsABall) {
       EXPECT_TRUE(fitter->getShellFitValid());
       EXPECT_NEAR(measure(*fitter).area, bottom < 0 ? 14.4 * kPi : 2 * kPi, 0.1) << sense;
     }
+}
+
+// Each profile goes on behind the axis, which it meets 2 above a circle of radius 1.
+TEST(brep_fitter, ADomeEndsWhereItsProfileMeetsTheAxis) {
+  const SolidMaker frame;
+  const auto ellipseFrom = [&](const Vector& x) { return frame.at({}, {0, -1, 0}, x); };
+  const struct {
+    const char* name;
+    kr::Reference<curve> profile;
+    double volume;
+  } cases[] = {
+      {"ellipse", new ellipse(ellipseFrom({1, 0, 0}), 1, 2), 4 * kPi / 3},
+      {"trimmed ellipse", createEllipse(ellipseFrom({1, 0, 0}), 1, 2), 4 * kPi / 3},
+      {"parabola", new parabola(frame.at({0, 0, 2}, {0, 1, 0}, {0, 0, -1}), 0.125), kPi},
+      {"hyperbola", new hyperbola(frame.at({0, 0, 3}, {0, 1, 0}, {0, 0, -1}), 1, std::sqrt(0.125)),
+       5 * kPi / 6},
+      {"line", lineThrough(frame.inWorld(Point(1, 0, 0)), frame.inWorld(Vector(-1, 0, 2))),
+       2 * kPi / 3}};
+  for (const auto& [name, profile, volume] : cases)
+    for (const bool seam : {false, true}) {
+      SCOPED_TRACE(testing::Message() << name << ", seam edge " << seam);
+      SolidMaker maker;
+      const auto rim = maker.ring({}, 1, 0);
+      edge_list edges = {forth(rim)};
+      if (seam) {
+        const kr::Reference<edge> side =
+            new edge_curve(rim->getEdgeStart(), maker.vertexAt({0, 0, 2}), profile, true);
+        edges.append({forth(side), back(side)});
+      }
+      expectSolid(*fitSolid({new face_surface(turned(maker, profile), true, {boundOf(edges)}),
+                             maker.lid(rim, 0, false)}),
+                  volume);
+    }
+}
+
+// Such a line covers its plane twice, with opposite normals.
+TEST(brep_fitter, AWasherMayBeFlatOnLinesThatTurn) {
+  for (const double direction : {-1, 1}) {
+    SolidMaker maker;
+    const auto wall = [&](double radius, bool outward) {
+      const auto bottom = maker.ring({}, radius, 0), top = maker.ring({0, 0, 1}, radius, 0);
+      return std::tuple(new face_surface(new cylindrical_surface(maker.at({}), radius), outward,
+                                         maker.band(bottom, top, nullptr, outward)),
+                        bottom, top);
+    };
+    const auto flat = [&](double z, const reference_list<face_bound>& bounds) {
+      return new face_surface(turned(maker, lineThrough(maker.inWorld(Point(3, 0, z)),
+                                                        maker.inWorld(Vector(direction, 0, 0)))),
+                              true, bounds);
+    };
+    const auto [outside, outerBottom, outerTop] = wall(2, true);
+    const auto [inside, innerBottom, innerTop] = wall(1, false);
+    expectSolid(
+        *fitSolid({outside, inside,
+                   flat(0, {boundOf({back(outerBottom)}), boundOf({forth(innerBottom)})}),
+                   flat(1, maker.band(outerTop, innerTop, maker.lineBetween(outerTop, innerTop)))}),
+        3 * kPi);
+  }
+}
+
+// Polylines, and cubics without handles, as drawing programs write them. The second outline has
+// most of its points far from its tip. A wall may start elsewhere than its edges.
+TEST(brep_fitter, AnOutlineWithCornersMayBeOneEdge) {
+  std::vector<Point> fan;
+  for (int i = -10; i <= 10; ++i) fan.push_back(Point() + SolidMaker::toward(i) * 50);
+  fan.emplace_back(40, 0, 0);
+  const std::pair<std::vector<Point>, double> outlines[] = {
+      {{{0, 0, 0}, {8, -2, 0}, {20, 0, 0}, {8, 2, 0}}, 80}, {fan, 178.03}};
+  for (const auto& [corners, volume] : outlines)
+    for (const int degree : {1, 3})
+      for (const int wallStart : {0, 2}) {
+        SCOPED_TRACE(testing::Message() << corners.size() << " corners, degree " << degree
+                                        << ", wall from " << wallStart);
+        SolidMaker maker;
+        const int count = int(corners.size());
+        const auto outline = [&, &corners = corners](int first, double z) {
+          control_points points;
+          kr::vector<int> multiplicities;
+          kr::vector<double> knots;
+          for (int i = 0; i <= count; ++i) {
+            const bool isEnd = i == 0 || i == count;
+            const Point p = maker.inWorld(corners[(first + i) % count] + Vector(0, 0, z));
+            for (int k = 0; k < (isEnd ? (degree + 1) / 2 : degree); ++k)
+              points.append(new cartesian_point(p));
+            multiplicities.append(isEnd ? degree + 1 : degree);
+            knots.append(i);
+          }
+          return create_b_spline_curve_with_knots(points, multiplicities, knots, degree, true,
+                                                  false);
+        };
+        const auto rim = [&, &corners = corners](double z) -> kr::Reference<edge> {
+          const kr::Reference<vertex> start = maker.vertexAt(corners[0] + Vector(0, 0, z));
+          return new edge_curve(start, start, outline(0, z), true);
+        };
+        const kr::Reference<edge> bottom = rim(0), top = rim(2);
+        const kr::Reference<surface> wall = new surface_of_linear_extrusion(
+            outline(wallStart, 0), new vector(maker.inWorld(Vector(0, 0, 1))));
+        expectSolid(
+            *fitSolid({new face_surface(wall, true,
+                                        maker.band(bottom, top, maker.lineBetween(bottom, top))),
+                       maker.lid(bottom, 0, false), maker.lid(top, 2, true)}),
+            volume);
+      }
 }
 
 // The only edges of a ball or a ring are those of a hole that is dropped or hardly wide enough.
@@ -762,6 +870,10 @@ TEST(brep_fitter, BadFacesAreReportedAndNeverPassAsValid) {
       {new face_surface(maker.ball(), true, {parallel(0), parallel(1)}), true, "invalid topology"},
       {new face_surface(new cylindrical_surface(maker.at({}), 2), true, {parallel(0)}), true,
        "has a bad fit"},
+      {new face_surface(turned(maker, lineThrough(maker.inWorld(Point(2, 0, 0)),
+                                                  maker.inWorld(Vector(1, 0, 1)))),
+                        true, {parallel(0)}),
+       true, "has a bad fit"},
       {maker.flat({}, {0, 0, 1}, {boundOf(lacksSide)}), true, "has a bad fit"},
       {maker.flat({}, {0, 0, 1}, {triangle(1, 0.1)}), true, "has a bad fit"},
   };

@@ -20,6 +20,7 @@ namespace {
 constexpr double kNearSeam = 0.01;     // of the domain: what an edge that was not cut may overshoot
 constexpr double kInside = 0.01;       // of a curve: far enough from its end to tell where it goes
 constexpr double kOffEnd = 1e-5;       // of a curve: its derivative may vanish at the very end
+constexpr double kAside = 1e-4;        // of a way in (u, v): off a corner or a side of the patch
 constexpr double kAlongCosine = 0.99;  // 8 degrees
 
 double parameterAt(const b_spline_curve& asked, double share) {
@@ -88,11 +89,18 @@ void brep_resolve_seam::classifySeamPosition(seamPoint& point, const Point& p) c
   }
 }
 
-void brep_resolve_seam::classifyTangent(seamPoint& point, const Vector& derivative) const {
+// The patch may have a corner at the point, or stand still there. So its own directions are taken a
+// bit toward another point.
+void brep_resolve_seam::classifyTangent(seamPoint& point, int i, double share,
+                                        const Point2& toward) const {
   Point p;
   Vector su, sv;
-  m_patch.eval(point.uv.x, point.uv.y, p, su, sv);
+  m_patch.eval(std::lerp(point.uv.x, toward.x, kAside), std::lerp(point.uv.y, toward.y, kAside), p,
+               su, sv);
+  point.direction[0] = point.direction[1] = seamPoint::unknown;
   krLinear::Vector2& t = point.tangent;
+  const double at = parameterAt(*m_originals[i], std::clamp(share, kOffEnd, 1 - kOffEnd));
+  const Vector derivative = m_originals[i]->evalTangent(at);
   if (nq_set_ssx_pdir(&derivative.x, &su.x, &sv.x, &t.x, &t.y) != 0) return;
   t.set(t.x * m_scales[0], t.y * m_scales[1]);
   if (!(t.length() > 0)) return;
@@ -111,8 +119,7 @@ seamPoint brep_resolve_seam::projectSeamPoint(int i, double share) {
   point.badProjection = !findFoot(p, point.uv);
   if (point.badProjection) return point;
   classifySeamPosition(point, p);
-  const double t = parameterAt(*m_originals[i], std::clamp(share, kOffEnd, 1 - kOffEnd));
-  classifyTangent(point, m_originals[i]->evalTangent(t));
+  classifyTangent(point, i, share, {m_domains[0].mid(), m_domains[1].mid()});
   return point;
 }
 
@@ -139,13 +146,17 @@ seamPoint brep_resolve_seam::projectEnd(int i, bool isStart) {
     point.singular[tip->coordinate] = true;
   } else if (point.position[0] == seamPoint::seam || point.position[1] == seamPoint::seam) {
     // The first guess is the side toward which the curve leaves.
-    const seamPoint next = inside();
-    for (int c : {0, 1}) {
-      if (point.direction[c] == seamPoint::unknown)
-        point.direction[c] = next.direction[c], point.tangent = next.tangent;
-      if (point.position[c] == seamPoint::seam && next.position[c] != seamPoint::seam &&
-          !next.badProjection)
-        point.uv[c] = nearerDomainEnd(c, next.uv[c]);
+    if (const seamPoint next = inside(); !next.badProjection) {
+      Point2 toward = next.uv;
+      for (int c : {0, 1})
+        if (next.position[c] == seamPoint::seam && next.isAlong(c))
+          toward[c] = m_domains[c].mid();
+        else if (point.position[c] == seamPoint::seam)
+          point.uv[c] = nearerDomainEnd(c, next.uv[c]);
+      classifyTangent(point, i, isStart ? 0 : 1, toward);
+      for (int c : {0, 1})
+        if (point.direction[c] == seamPoint::unknown)
+          point.direction[c] = next.direction[c], point.tangent = next.tangent;
     }
   }
   const bool nearSeam = point.isNearSeam(0) || point.isNearSeam(1);

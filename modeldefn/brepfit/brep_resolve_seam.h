@@ -79,7 +79,7 @@ class brep_resolve_seam {
   seamPoint projectEnd(int i, bool isStart);
   bool wrapsAt(int c, const krLinear::Point2& uv) const;
   void classifySeamPosition(seamPoint& point, const krLinear::Point& p) const;
-  void classifyTangent(seamPoint& point, const krLinear::Vector& derivative) const;
+  void classifyTangent(seamPoint& point, int i, double share, const krLinear::Point2& toward) const;
   void markSpecks(int i);
   void initMiddle(int i, const double* patchLengths);
 

@@ -135,7 +135,7 @@ edge_sizes measureEdges(const face_info& info) {
 }  // namespace
 
 void fitFaceSurface(brep_fitter_impl& fitter, face_info& info) {
-  const surface* geometry = info.face->getFaceGeometry();
+  const surface* geometry = info.geometry();
   if (!geometry) return refuseSurface(fitter, info, "the face has no surface.\n");
   if (krString::CString reason; !geometry->valid(&reason))
     return refuseSurface(fitter, info, reason.asChar());

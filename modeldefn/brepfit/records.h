@@ -72,6 +72,7 @@ struct face_bound_info {
 
 struct face_info {
   const krModelDefn::face* face = nullptr;
+  kr::Reference<krModelDefn::surface> part;  // of the face's surface, if only that is meant
   int faceIndex = -1;
   bool faceSense = true;  // the face's normal is Su x Sv of the patch
   std::vector<face_bound_info> bounds;
@@ -93,6 +94,9 @@ struct face_info {
   bool endless = false;  // the bounds leave it open toward where the surface has no end
   int unpairedEdges = 0;
 
+  const krModelDefn::surface* geometry() const {
+    return part ? part.get() : face->getFaceGeometry();
+  }
   bool isUsable() const { return surfaceValid && !invalidBoundary; }
   // All bounds are holes in the whole surface.
   bool keepsRim() const { return isOriented && !outerBound; }

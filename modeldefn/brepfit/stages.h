@@ -9,8 +9,9 @@ namespace krModelDefn::impl {
 // Makes the curves in space of edges whose surface curve has none.
 void createEdgeCurvesFromPCurves(brep_fitter_impl& fitter);
 
-// Gives a face on a circle that is turned about an axis through it the part on which it lies.
-void replaceTurnedCircles(brep_fitter_impl& fitter);
+// Where the face's surface is a profile that meets the axis about which it turns, finds the part on
+// which the face lies.
+void chooseTurnedPart(const brep_fitter_impl& fitter, face_info& info);
 
 // Makes every face invalid that an edge without a curve bounds.
 void dropFacesOfUnfittedEdges(brep_fitter_impl& fitter);

@@ -97,7 +97,7 @@ bool isHoleIn(const surface& geometry, const face_bound_info& bound) {
 // Whether the face is more than a point: it has a larger bound, or is a whole ball or ring in which
 // all bounds are tiny holes.
 bool isLarge(const face_info& info) {
-  const surface* geometry = info.face->getFaceGeometry();
+  const surface* geometry = info.geometry();
   const auto isTiny = [](const face_bound_info& bound) {
     return std::ranges::all_of(bound.orientedEdges, isDropped);
   };
@@ -112,7 +112,7 @@ bool isLarge(const face_info& info) {
 // tip, if the surface does not go on behind it.
 bool canBePoint(const brep_fitter_impl& fitter, const face_info& info, const krLinear::Point& p,
                 bool isInLargeFace) {
-  const surface* geometry = info.face->getFaceGeometry();
+  const surface* geometry = info.geometry();
   if (isAtPole(geometry, p)) return true;
   return geometry && isInLargeFace &&
          (!isThinAt(*geometry, p, fitter.getPointTolerance()) ||
@@ -122,7 +122,7 @@ bool canBePoint(const brep_fitter_impl& fitter, const face_info& info, const krL
 // Whether the face is a tube between two points, of which only the seam is left.
 bool isThread(const brep_fitter_impl& fitter, const face_info& info,
               const std::vector<oriented_edge_info>& edges) {
-  const surface* geometry = info.face->getFaceGeometry();
+  const surface* geometry = info.geometry();
   const edge_info& seam = *edges[0].edgeInfo;
   return geometry && seam.curve &&
          std::ranges::all_of(edges, [](const auto& use) { return use.edgeInfo->isSeam(); }) &&

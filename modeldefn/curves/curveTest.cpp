@@ -129,6 +129,13 @@ const Case kCases[] = {
      []() -> Curve {
        return new offset_curve_3d(openSpline(), 0.3, {1, 0.5, 2}, false);
      }},
+    {"offsetWithoutHandles",
+     []() -> Curve {
+       return new offset_curve_2d(
+           create_quasi_uniform_b_spline_curve(
+               controlPointsOf({{0, 0, 0}, {0, 0, 0}, {8, 4, 0}, {8, 4, 0}}, 2), 3, false, false),
+           1.5, false);
+     }},
     {"offsetAroundVertex",
      [] {
        return trimmed(

@@ -3,6 +3,7 @@
 #include "modelbase/entity/dump_file.h"
 #include "modelbase/entity/traversal.h"
 #include "modeldefn/curves/curve_fitter.h"
+#include "modeldefn/curves/differences.h"
 #include "modeldefn/fit/point_projector.h"
 #include "modeldefn/fit/procedural_fit.h"
 
@@ -12,6 +13,13 @@ using krLinear::Normal;
 using krLinear::Point;
 using krLinear::Vector;
 
+namespace {
+
+// As a spline does where it has no handle. It shows its direction beside that.
+bool standsStill(const Vector& derivative) { return derivative.length() <= NQ_tol_mach10; }
+
+}  // namespace
+
 Vector offset_curve::evalReference() const {
   const direction* reference = getRefDirection();
   return reference ? reference->evalDirection() : Vector::zAxis;
@@ -20,6 +28,11 @@ Vector offset_curve::evalReference() const {
 void offset_curve::eval(double t, Point& p, Vector& d1) const {
   Vector d2;
   m_basis->eval(t, p, d1, d2);
+  if (standsStill(d1)) {
+    const parametric_domain whole = domain();
+    Point beside;
+    m_basis->eval(neighbour_within(whole, t, difference_step(whole, t, 1e-5)), beside, d1, d2);
+  }
   const Vector reference = evalReference(), across = cross(reference, d1);
   const Normal n(across);
   if (!n.isValid()) return;
@@ -31,6 +44,7 @@ void offset_curve::eval(double t, Point& p, Vector& d1) const {
 void offset_curve::eval(double t, Point& p) const {
   Vector d1;
   m_basis->eval(t, p, d1);
+  if (standsStill(d1)) return eval(t, p, d1);
   p += Normal(cross(evalReference(), d1)) * m_distance->eval();
 }
 

@@ -4,6 +4,8 @@
 
 #include "modeldefn/fit/surface_curve_projector.h"
 
+#include <span>
+
 #include "krLinear/operations.h"
 #include "krNQ/Owned.h"
 #include "modeldefn/curves/knots.h"
@@ -99,19 +101,41 @@ double surface_curve_projector::getFitTolerance() const {
   return m_fitTolerance.value_or((table ? *table : defaultToleranceTable()).getTrimFit());
 }
 
+void surface_curve_projector::land(const Point& p, preimage& landed) {
+  double u, v;
+  if (!m_pointProjector->project(p, u, v)) return;
+  // A cone projects at the same height, which is far away if it is almost flat.
+  if (distance(p, m_surface->evalPoint(u, v)) > getFitTolerance())
+    refine_surface_projection(*m_surface, p, u, v);
+  if (!isAtPole(*m_surface, u, v)) landed.emplace_back(u, v);
+}
+
+// Projecting all knots takes too long: those count that lie farthest along the directions that the
+// surface has at a foot of the edge.
+void surface_curve_projector::landFarthestKnots(const b_spline_curve& edge, const Point2& foot) {
+  Point p;
+  krLinear::Vector along[2];
+  m_surface->eval(foot.x, foot.y, p, along[0], along[1]);
+  const std::span knots(edge.getSpline().knots, edge.getSpans() + 1);
+  for (int c : {0, 1}) {
+    if ((c ? m_vDomain : m_uDomain).isBounded()) continue;
+    const auto [low, high] = std::ranges::minmax_element(
+        knots, {}, [&](double t) { return (edge.evalPoint(t) - p) * along[c]; });
+    for (double t : {*low, *high}) land(edge.evalPoint(t), m_vertices);
+  }
+}
+
 void surface_curve_projector::preProject(const bounded_curve* edge) {
   if (!m_needsPreProjection || !edge) return;
   preimage& landed = m_preimages.emplace_back();
   m_pointProjector->setMaxDistance(calcMaxDistance());
-  forInnerSamples(edge->domain(), 10, 0.01, [&](double t) {
-    double u, v;
-    const Point p = edge->evalPoint(t);
-    if (!m_pointProjector->project(p, u, v)) return;
-    // A cone projects at the same height, which is far away if it is almost flat.
-    if (distance(p, m_surface->evalPoint(u, v)) > getFitTolerance())
-      refine_surface_projection(*m_surface, p, u, v);
-    if (!isAtPole(*m_surface, u, v)) landed.emplace_back(u, v);
-  });
+  constexpr int kSamples = 10;
+  forInnerSamples(edge->domain(), kSamples, 0.01,
+                  [&](double t) { land(edge->evalPoint(t), landed); });
+  // Of many spans one may reach farther than all samples.
+  const auto* spline = dynamic_cast<const b_spline_curve*>(edge);
+  if (spline && spline->getSpans() >= kSamples && !landed.empty())
+    landFarthestKnots(*spline, landed[0]);
 }
 
 void surface_curve_projector::preProjectSeam(const bounded_curve* edge) {

@@ -57,6 +57,8 @@ class surface_curve_projector : public kr::ReferenceCount {
  private:
   using preimage = std::vector<krLinear::Point2>;  // where the samples of one curve landed
 
+  void land(const krLinear::Point& p, preimage& landed);
+  void landFarthestKnots(const b_spline_curve& edge, const krLinear::Point2& foot);
   parametric_domain domainAround(const parametric_domain& whole, int coordinate) const;
   double leastReach(int coordinate) const;
   void snapToKnots(double* uv) const;
@@ -64,7 +66,7 @@ class surface_curve_projector : public kr::ReferenceCount {
   const parametric_domain m_uDomain, m_vDomain;
   bool m_needsPreProjection;
   std::vector<preimage> m_preimages;
-  preimage m_vertices;
+  preimage m_vertices;               // and other single points that the patch must reach
   std::optional<double> m_seams[2];  // the u and the v at which a seam edge lies
   bool m_hasPatchDomains = false, m_triedFit = false;
   parametric_domain m_patchU, m_patchV;

@@ -36,6 +36,18 @@ CurvePoint evaluate(const nq_ob* curve, double t) {
   return {Vec(P), Vec(D)};
 }
 
+double besideStandstill(const nq_ob* curve, double t) {
+  const auto derivativeAt = [&](double at) { return evaluate(curve, at).derivative; };
+  return besideStandstill(domainOf(curve), t, derivativeAt);
+}
+
+OwnedSpline lineFromStandstill(const nq_spline* curve, double t) {
+  const double beside = besideStandstill(curve, t);
+  const Vec P = pointAt(curve, t), way = unit(evaluate(curve, beside).derivative);
+  if (beside == t || way == Vec()) return {};
+  return OwnedSpline(nq_bs_line_t2pt(t - 1, t + 1, Triple(P - way), Triple(P + way), curve->dim));
+}
+
 double closestParameter(const nq_ob* curve, const Vec& point) {
   double P[3], t = 0;
   store(point, P);
@@ -193,8 +205,17 @@ Vec besidePole(const nq_surface* surface, Vec place, const Vec& Su, const Vec& S
   const auto moveInside = [&](int dir) {
     place[dir] = std::lerp(place[dir], domainOf(surface, dir).at(0.5), kBesidePole);
   };
-  if (Su.length() <= kPinched * Sv.length()) moveInside(1);
-  if (Sv.length() <= kPinched * Su.length()) moveInside(0);
+  const auto isPinched = [](const Vec& S, const Vec& other) {
+    return S.length() <= kPinched * other.length();
+  };
+  const bool uIsPinched = isPinched(Su, Sv), vIsPinched = isPinched(Sv, Su);
+  if (uIsPinched) moveInside(1);
+  if (vIsPinched) moveInside(0);
+  if (uIsPinched == vIsPinched) return place;
+  // From an edge without handles the other parameter leads nowhere.
+  const SurfacePoint S = evaluate(surface, place.x, place.y, 1);
+  if (isPinched(S.Su, S.Sv)) moveInside(0);
+  if (isPinched(S.Sv, S.Su)) moveInside(1);
   return place;
 }
 

@@ -83,6 +83,16 @@ struct Interval {
 // `steps` equal steps between each two neighbouring breaks.
 std::vector<double> divideSpans(std::span<const double> breaks, int steps);
 
+// The parameter itself or, where the curve with these derivatives stands still, one beside it.
+// Curves from drawing programs do so at corners, where they have no handles.
+template <class DerivativeAt>
+double besideStandstill(const Interval& domain, double t, const DerivativeAt& derivativeAt) {
+  constexpr double kStep = 1e-5;  // of the domain; directions are off by about as much
+  constexpr double kStill = 0.1;  // of the speed beside it
+  const double step = kStep * domain.length(), beside = t + step < domain.t1 ? t + step : t - step;
+  return derivativeAt(t).length() > kStill * derivativeAt(beside).length() ? t : beside;
+}
+
 // ---- Splines and kernel curves
 
 struct CurvePoint {
@@ -92,6 +102,9 @@ struct CurvePoint {
 Interval domainOf(const nq_ob* curve);
 Vec pointAt(const nq_ob* curve, double t);
 CurvePoint evaluate(const nq_ob* curve, double t);
+double besideStandstill(const nq_ob* curve, double t);
+// Where a curve stands still, the line along which it leaves, with the same parameter; else null.
+OwnedSpline lineFromStandstill(const nq_spline* curve, double t);
 double closestParameter(const nq_ob* curve, const Vec& point);  // the start when the search fails
 
 // Whether the spline is there and has at most three dimensions, a domain with a length and finite
@@ -150,7 +163,8 @@ Vec pointAt(const nq_surface* surface, double u, double v);
 SurfacePoint evaluate(const nq_surface* surface, double u, double v, int order);  // 1 or 2
 Vec normalAt(const nq_surface* surface, double u, double v);  // unit, or 0 where there is none
 // The place itself or, at a pole, one a little farther inside. One of the partials is 0 at a pole,
-// though the parameter lines arrive there with a direction and a curvature.
+// though the parameter lines arrive there with a direction and a curvature. So it is along an edge
+// where the curves that meet it have no handles.
 Vec besidePole(const nq_surface* surface, Vec place, const Vec& Su, const Vec& Sv);
 bool isSound(const nq_surface* surface);
 OwnedSurface copyOnUnitSquare(const nq_surface* surface);

@@ -216,11 +216,12 @@ void trim(OwnedSurface& patch, const surface& basis, const parametric_domain& u,
   if (patch) nq_srf_trns(patch);
 }
 
-// Decided at the first of a few points at which both normals are clear.
+// Decided at the first of a few points at which both normals are clear. Drawn outlines may have
+// corners at round shares, so the middle comes last.
 bool runsAgainst(const krNQ::nqCompactSurface& patch, const surface& fitted) {
   constexpr double kClear = 0.5;  // a cosine; those of one surface are near 1 or -1
   const double samePoint = 1e-9 * box_diagonal(patch);
-  for (double share : {0.5, 0.37, 0.71, 0.13}) {
+  for (double share : {0.3719, 0.7123, 0.1307, 0.5}) {
     double u = std::lerp(patch.knotsU[0], patch.knotsU[patch.nU], share);
     double v = std::lerp(patch.knotsV[0], patch.knotsV[patch.nV], share);
     Point p;

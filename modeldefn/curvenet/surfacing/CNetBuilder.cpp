@@ -1,11 +1,14 @@
 #include "modeldefn/curvenet/surfacing/CNetBuilder.h"
 
+#include "krNQ/SplineBasis.h"
 #include "modeldefn/curvenet/surfacing/CNetInterface.h"
 #include "modeldefn/curvenet/surfacing/FaceLoops.h"
+#include "modeldefn/curvenet/surfacing/SplineTools.h"
 
 namespace krModeling {
 namespace {
 
+using namespace nqv;
 using CNetCrvTopo::Topology;
 using Sources = kr::map<CNetCrvTopo::Curve*, Topology::SegmentSource>;
 
@@ -13,9 +16,40 @@ constexpr double kDistTolerance = 0.0001, kAngTolerance = 0.001;
 
 bool hasSoundCurves(const Topology& topology) {
   for (const CNetCrvTopo::Curve* curve : topology.getCurves())
-    if (curve->spline && !(nqv::isSound(curve->spline.get()) && curve->spline->dim == 3))
-      return false;
+    if (curve->spline && !(isSound(curve->spline.get()) && curve->spline->dim == 3)) return false;
   return true;
+}
+
+// A copy with the handles that a curve lacks, or null if it has both. Corners are often drawn with
+// handles that lie in them. Then the curve has no direction there, and surfaces have no normals.
+OwnedSpline withMissingHandles(const nq_spline* spline) {
+  constexpr double kShort = 0.1;  // of the distance at which points coincide: the curve stays
+  std::vector<Vec> points = controlPoints(spline);
+  // A tiny first span has near points as well, but the curve has a direction there.
+  const auto movesOn = [&](double t) {
+    constexpr double kSlow = 0.1;  // of the mean speed
+    return evaluate(spline, t).derivative.length() * domainOf(spline).length() >
+           kSlow * polygonLength(points);
+  };
+  bool areMissing = false;
+  for (int end = 0; end < 2; ++end, std::ranges::reverse(points)) {
+    const auto isAway = [&](const Vec& p) { return distance(p, points[0]) > NQ_tol_dist; };
+    const auto next = std::ranges::find_if(points, isAway);
+    if (next == points.end() || next == points.begin() + 1) continue;
+    if (movesOn(domainOf(spline).at(end))) continue;
+    points[1] = points[0] + kShort * NQ_tol_dist * unit(*next - points[0]);
+    areMissing = true;
+  }
+  if (!areMissing) return {};
+  const Vec start = points.front(), end = points.back();
+  if (polygonLength(controlPoints(spline)) <= (1 + NQ_tol_mach10) * distance(start, end)) {
+    const krNQ::SplineBasis basis(spline);  // a straight curve may as well run evenly
+    for (int i = 0; i < basis.count(); ++i)
+      points[i] = mix(start, end, domainOf(spline).fractionOf(basis.greville(i)));
+  }
+  OwnedSpline copy(nq_bs_copy(spline));
+  setControlPoints(copy, points);
+  return copy;
 }
 
 void addVertices(const Topology& segments, CNetInterface& infos) {
@@ -47,6 +81,9 @@ CNetNetwork* CNetBuilder::build(const Topology& topology) const {
   Sources sources;
   const std::unique_ptr<Topology> segments(topology.partitionCurvesIntoSegments(sources));
   segments->removeDanglingGeomtry();
+  for (CNetCrvTopo::Curve* curve : segments->getCurves())
+    if (OwnedSpline spline = withMissingHandles(curve->spline.get()))
+      curve->spline = spline.release();
   const std::vector<surfacing::FaceLoop> loops = surfacing::findFaceLoops(*segments);
   if (loops.empty()) return nullptr;
 

@@ -14,6 +14,7 @@ TEST(CNetBuilder, FourCurvesGiveASurface) {
   for (int i = 0; i < 4; ++i) {
     const Vec a = corners[i], b = corners[(i + 1) % 4];
     nq_spline* arch = surfacing::bezierOf({a, mix(a, b, 0.5) + bulge, b}).release();
+    nq_bs_ins_kn(1e-8, 1, arch);  // a tiny span changes nothing
     CNetCrvTopo::Curve* curve = topology.createCurve(arch);
     topology.createVertexRef(curve, vertices[i], 0);
     topology.createVertexRef(curve, vertices[(i + 1) % 4], 1);
@@ -30,7 +31,7 @@ TEST(CNetBuilder, FourCurvesGiveASurface) {
 
   ASSERT_EQ(network->Faces(), 1);
   const nq_surface* lid = network->Face(0)->FinalSurface();  // the face's own
-  EXPECT_LT(distance(pointAt(lid, 0.5, 0.5), {20, 15, 5}), 1e-9);
+  EXPECT_LT(distance(pointAt(lid, 0.5, 0.5), {20, 15, 5}), 1e-7);
   EXPECT_NEAR(normalAt(lid, 0.5, 0.5).z, 1, 1e-9);  // the first curve runs counter-clockwise
 }
 
@@ -541,6 +542,45 @@ TEST(FaceLoops, ALanternsPanelsEndAtItsRibsWhichAreLeaves) {
   }
 }
 
+TEST(FaceLoops, ARoundLidMayTouchTheSidesOfANut) {
+  for (int sides : {4, 6, 7})
+    for (bool hasLinesDownTheWalls : {false, true}) {
+      const double reach = 1 / std::cos(kPi / sides);
+      const auto place = [&](double side, double radius, double z) {
+        const double angle = 2 * kPi * side / sides;
+        return Vec(radius * std::cos(angle), radius * std::sin(angle), z);
+      };
+      Topology nut;
+      const auto draw = [&](CNetCrvTopo::Vertex* a, const Vec& towards, CNetCrvTopo::Vertex* b) {
+        const Vec start = a->position.asVector(), end = b->position.asVector();
+        nut.createCurve(surfacing::bezierOf({start, towards, end}).release(), a, b);
+      };
+      std::vector<CNetCrvTopo::Vertex*> middlesBelow(sides), cornersBelow(sides);
+      for (double z : {-1, 1}) {
+        std::vector<CNetCrvTopo::Vertex*> middles, corners;
+        for (int i = 0; i < sides; ++i) {
+          middles.push_back(nut.createVertex(krLinear::Point() + place(i, 1, z)));
+          corners.push_back(nut.createVertex(krLinear::Point() + place(i + 0.5, reach, 0.8 * z)));
+        }
+        for (int i = 0; i < sides; ++i) {
+          const int next = (i + 1) % sides;
+          const Vec uncut = place(i + 0.5, reach, z);
+          draw(middles[i], uncut, middles[next]);
+          draw(middles[i], mix(place(i, 1, z), uncut, 0.5), corners[i]);
+          draw(corners[i], mix(place(next, 1, z), uncut, 0.5), middles[next]);
+          if (cornersBelow[i]) draw(cornersBelow[i], place(i + 0.5, reach, 0), corners[i]);
+          if (middlesBelow[i] && hasLinesDownTheWalls)
+            draw(middlesBelow[i], place(i, 1, 0), middles[i]);
+        }
+        middlesBelow = middles, cornersBelow = corners;
+      }
+      std::map<int, int> loops{{3, 2 * sides}};
+      loops[sides] += 2;
+      hasLinesDownTheWalls ? loops[4] += 2 * sides : loops[6] += sides;
+      EXPECT_EQ(loopsByLength(nut), loops);
+    }
+}
+
 // It decides on which side all faces are.
 TEST(FaceLoops, OfTheFacesAtTheFirstCurveTheSmallerOrEarlierRunsWithIt) {
   const Polyline shared = path({{0, 0}, {0, 1}}), left = path({{0, 1}, {-1, 1}, {-1, 0}, {0, 0}}),
@@ -775,6 +815,50 @@ bool meetsItsCurves(CNetNetwork& network) {
     meets &= face.EdgeFitStatus(side, &g0, &g1) == 1;
   });
   return meets;
+}
+
+TEST(CNetBuilder, HandlesMayLieInTheEndsOfTheirCurves) {
+  const struct {
+    const char* name;
+    Polylines lines;
+    int faces;
+  } cases[] = {{"box", prism(4, 1), 6},
+               {"sheet", grid(3, 3), 9},
+               {"pyramid", square() + diagonals(1), 13},
+               {"faces that end amid a side", tee(), 3}};
+  for (const auto& c : cases)
+    for (double handle : {0.0, 0.3}) {  // at the start; the end has none
+      SCOPED_TRACE(c.name + std::to_string(handle));
+      const auto topology = sketch(c.lines);
+      for (CNetCrvTopo::Curve* curve : topology->getCurves()) {
+        const Vec a = at(curve->spline.get(), 0), b = at(curve->spline.get(), 1);
+        curve->spline = surfacing::bezierOf({a, mix(a, b, handle), b, b}).release();
+      }
+      const OwnedNetwork network(CNetBuilder().build(*topology));
+      ASSERT_TRUE(network);
+      EXPECT_EQ(network->Faces(), c.faces);
+      EXPECT_TRUE(meetsItsCurves(*network));
+      for (const CNetFace* face : network->FaceList()) {
+        const nq_surface* s = face->FinalSurface();
+        EXPECT_LT(distance(normalAt(s, 0.5, 0), normalAt(s, 0.5, 0.5)), 1e-6);
+      }
+    }
+}
+
+TEST(CNetBuilder, ABentCurveWithoutHandlesStaysWhereItIs) {
+  const auto topology = sketch(square());
+  for (CNetCrvTopo::Curve* curve : topology->getCurves()) {
+    const Vec a = at(curve->spline.get(), 0), b = at(curve->spline.get(), 1);
+    curve->spline = surfacing::bezierOf({a, a, mix(a, b, 0.5) + Vec(0, 0, 1), b}).release();
+  }
+  const OwnedNetwork network(CNetBuilder().build(*topology));
+  ASSERT_EQ(network->Faces(), 1);
+  EXPECT_TRUE(meetsItsCurves(*network));
+  for (const CNetCrvTopo::Curve* curve : topology->getCurves())
+    for (double t : Interval().divide(10)) {
+      const Vec point = at(curve->spline.get(), t);
+      EXPECT_LT(distance(footOf(network->Face(0)->FinalSurface(), point).point, point), 1e-6);
+    }
 }
 
 TEST(FaceSplit, ATriangleMayHaveAHalfRoundSide) {

@@ -80,6 +80,7 @@ class OrderSearch {
   double foldAt(int before, int edge, int behind) const;
   double lengthOf(const GraphLoop& order) const;
   double detour(int before, int edge, int behind) const;
+  Aside asideAt(int edge, int next) const;
   double twist(int edge, int before, int behind) const;
   void addOrders(int vertex);
 
@@ -165,11 +166,22 @@ double OrderSearch::detour(int before, int edge, int behind) const {
   return angle(before, edge) + angle(edge, behind) - angle(before, behind);
 }
 
+// On which side of an edge a face lies, by its next edge. If both leave along one line, such as a
+// circle and a side that it touches, it lies where they part. That is less sure, and counts half.
+Aside OrderSearch::asideAt(int edge, int next) const {
+  const GraphEdge &own = m_edges[edge], &other = m_edges[next];
+  if (sineBetween(own.direction, other.direction) > kSideCorner)
+    return own.asideOf(other.direction);
+  const auto start = [](const GraphEdge& e) { return unit(e.points[1] - e.points[0]); };
+  Vec way = across(start(other), start(own));
+  if (own.direction * other.direction > 0 && makeUnit(way, kClearly)) way = 0.5 * way;
+  return own.asideOf(way);
+}
+
 // How much a face is twisted along an edge, on which it has these edges before and behind it.
 double OrderSearch::twist(int edge, int before, int behind) const {
   const GraphEdge &own = m_edges[edge], &back = m_edges[opposite(edge)];
-  const Aside a = own.asideOf(m_edges[before].direction);
-  const Aside b = back.asideOf(m_edges[behind].direction);
+  const Aside a = asideAt(edge, before), b = asideAt(opposite(edge), behind);
   if (own.corners > 0) return difference(a, own.beyond) + difference(back.beyond, b);
   return difference(a, b) +
          kCorners * std::abs(angle(edge, before) - angle(opposite(edge), behind));
@@ -434,10 +446,14 @@ std::vector<GraphLoop> OrderSearch::faces() const {
 
 std::vector<GraphLoop> facesOf(const CurveGraph& graph) {
   OrderSearch search(graph);
+  const auto isLikely = [&](const GraphLoop& face) {
+    const int corners = graph.cornersOf(face);
+    return corners == 0 || isPanel(corners);  // a round lid has none
+  };
   std::vector<GraphLoop> best;
   for (const Measure& measure : kMeasures) {
     std::vector<GraphLoop> faces = search.facesBy(measure);
-    if (graph.areAllPanels(faces) && graph.unusedBy(faces) == 0) return faces;
+    if (std::ranges::all_of(faces, isLikely) && graph.unusedBy(faces) == 0) return faces;
     if (best.empty() || worthOf(graph, faces) > worthOf(graph, best) + kClearly)
       best = std::move(faces);
   }

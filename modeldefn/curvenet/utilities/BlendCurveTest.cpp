@@ -55,9 +55,10 @@ TEST(BlendCurve, ADirectionAcrossTheChordBendsTheCurve) {
     }
 }
 
-// At any size, though the weights of the fairness favour loops where the points are near.
+// At any size, though the weights of the fairness favour loops where the points are near. Curves of
+// the third degree have no handles here.
 TEST(BlendCurve, LeadsOnFromTheEndsOfItsCurvesWithoutALoop) {
-  for (double size : {0.01, 1.0, 100.0})
+  for (const auto& [size, degree] : {std::pair(0.01, 1), {1.0, 1}, {100.0, 1}, {1.0, 3}})
     for (int order : {1, 2, 3})
       for (const auto& [first, last] :
            {std::pair(0.9, 0.6), {1.6, -1.44}, {2.4, 0.7}, {2.9, 2.8}}) {
@@ -65,8 +66,9 @@ TEST(BlendCurve, LeadsOnFromTheEndsOfItsCurvesWithoutALoop) {
         const Vector out[] = {{std::cos(first), std::sin(first), 0},
                               {std::cos(last), std::sin(last), 0}};
         const OwnedSpline lines[] = {
-            curveLike([&](double t) { return size * (t - 1) * out[0]; }, 1, 1),
-            curveLike([&](double t) { return size * (Vector(1, 0, 0) + t * out[1]); }, 1, 1)};
+            curveLike([&](double t) { return size * (std::round(t) - 1) * out[0]; }, degree, 1),
+            curveLike([&](double t) { return size * (Vector(1, 0, 0) + std::round(t) * out[1]); },
+                      degree, 1)};
         Blend_Geom_Curve blend;
         place(blend, {{0, 0, 0}, {size, 0, 0}});
         for (int i : {0, 1}) {

@@ -45,8 +45,14 @@ nq_D2 partialsAt(const BlendPoint& point, double u, double v) {
   return partials;
 }
 
+Derivatives alongCurve(const BlendPoint& point, const nq_spline* curve) {
+  const nqv::OwnedSpline line =
+      curve->dim <= 3 ? nqv::lineFromStandstill(curve, point.curveParam) : nqv::OwnedSpline();
+  return derivativesOf(line ? line.get() : curve, point.curveParam, point.order);
+}
+
 Derivatives alongUvCurve(BlendPoint& point) {
-  const Derivatives uv = derivativesOf(point.uvCurve, point.curveParam, point.order);
+  const Derivatives uv = alongCurve(point, point.uvCurve);
   point.uv[0] = uv[0].x, point.uv[1] = uv[0].y;
   Series du{}, dv{};
   for (int k = 1; k <= point.order; ++k)
@@ -105,8 +111,7 @@ Derivatives derivativesOf(const nq_spline* curve, double t, int order) {
 }
 
 void findTargets(BlendPoint& point) {
-  if (!point.surface)
-    return storeAtUnitSpeed(point, derivativesOf(point.curve, point.curveParam, point.order));
+  if (!point.surface) return storeAtUnitSpeed(point, alongCurve(point, point.curve));
   store(nqv::normalAt(point.surface, point.u, point.v), point.surfaceNormal);
   if (point.uvCurve)
     storeAtUnitSpeed(point, alongUvCurve(point));

@@ -1,5 +1,6 @@
 #include "modeldefn/fillet/rails/EndPace.h"
 
+#include "krNQ/SplineBasis.h"
 #include "modeldefn/fillet/records/SideSurface.h"
 #include "nq/Ring.h"
 #include "nq/nq_curve.h"
@@ -61,18 +62,37 @@ class Piece {
   bool m_stands[2], m_isPoint = true;
 };
 
+// The curve cut where its splines may have corners, and so may stand still.
+std::vector<krNQ::OwnedSpline> piecesOf(const nq_curve* curve) {
+  std::vector<krNQ::OwnedSpline> pieces;
+  for (const nq_spline* spline : nqi::Ring(curve->first)) {
+    const krNQ::SplineBasis basis(spline);
+    double start = basis.knot(0);
+    for (int i = 1; i <= basis.spans(); ++i) {
+      const double t = basis.knot(i);
+      if (i < basis.spans() && basis.knot(i + basis.degree() - 1) != t) continue;
+      krNQ::OwnedSpline piece(nq_bs_trim(start, t, spline));
+      if (!piece) continue;
+      pieces.push_back(std::move(piece));
+      start = t;
+    }
+  }
+  return pieces;
+}
+
 }  // namespace
 
 krNQ::OwnedCurve leavingItsEnds(const nq_curve* curve, double tol) {
-  krNQ::OwnedCurve copy(nq_crv_copy(curve)), result;
+  const std::vector<krNQ::OwnedSpline> pieces = piecesOf(curve);
+  krNQ::OwnedCurve result;
   bool isSame = true, isPoint = true;
-  for (const nq_spline* spline : nqi::Ring(copy->first)) {
+  for (const krNQ::OwnedSpline& spline : pieces) {
     const Piece piece(spline);
     isSame &= piece.leavesItsEnds() && !piece.isPoint();
     isPoint &= piece.isPoint();
   }
-  if (isSame || isPoint) return copy;
-  for (const nq_spline* spline : nqi::Ring(copy->first)) {
+  if (isSame || isPoint) return krNQ::OwnedCurve(nq_crv_copy(curve));
+  for (const krNQ::OwnedSpline& spline : pieces) {
     Piece piece(spline);
     if (piece.isPoint()) continue;
     krNQ::OwnedSpline next =

@@ -135,7 +135,7 @@ zs_msf_cenRail_piece* zs_msf_find_railpiece_u(const zs_msf_header* header, doubl
   double C[3][3];
   if (nq_eval1_2(inside, piece->crv, C[0], C[1], C[2]) != 0) return nullptr;
   store(Vector(C[0]) + (u - inside) * Vector(C[1]), P);
-  store(Vector(C[1]), D1);
+  store(nqv::evaluate(piece->crv, nqv::besideStandstill(piece->crv, inside)).derivative, D1);
   if (u == inside) store(Vector(C[2]), D2);
   return piece;
 }

@@ -34,8 +34,9 @@ bool isSound(const zs_msf_header* header, const SideInput (&sides)[2], const Edg
 // Whether the first edge runs against N1 x N0.
 bool runsBackwards(const zs_msf_header* header, const SideInput (&sides)[2],
                    const EdgeChain& chain) {
+  const nq_curve* edge = chain.crvs[0];
   Triple P, T;
-  nq_eval1_1(domainOf(chain.crvs[0]).middle(), chain.crvs[0], P, T);
+  nq_eval1_1(nqv::besideStandstill(edge, domainOf(edge).middle()), edge, P, T);
   Vector normals[2];
   for (int side : {0, 1}) {
     const zs_msf_multiSrf_srf* entry = entryOf(header, side, sides[side], chain.idx[side][0]);

@@ -73,6 +73,30 @@ TEST(RoundEdge, AClosedOneEndsAtItsSeam) {
   }
 }
 
+// A square with round corners, whose straight sides have no handles.
+TEST(RoundEdge, RunsRoundAnOutlineWithoutHandles) {
+  const LeakWatch watch;
+  Curve outline(nq_bld_crv(3));
+  for (int i = 0; i < 4; ++i) {
+    const double angle = 90 * kDegree * i;
+    const Vector out(std::cos(angle), std::sin(angle), 0), on(-out.y, out.x, 0);
+    Spline side(nq_Bez_get(3, 0, 0, 3));
+    int k = 0;
+    for (nq_cnd* node = side->first; node; node = node->next, ++k)
+      store(20 * out + (k < 2 ? -10 : 10) * on, node->crd);
+    nq_crv_app_bs(outline, side.release());
+    nq_crv_app_bs(outline, nq_bs_carc_ang(Triple(10 * (out + on)), Triple(Vector::zAxis), 10,
+                                          Triple(20 * out + 10 * on), 0, 90 * kDegree, 3));
+  }
+  Corner c;
+  c.add(0, plane().release());
+  c.add(1, nq_srf_extr_bs(Spline(nq_bs_crv(outline)), Triple(Vector::zAxis), 20, 0, 1));
+  ASSERT_GT(c.run(roundEdge, along(c, 1, outline.address())), 0);
+  const FilletMeasure m = measure(c.header.get(), 1);
+  EXPECT_NEAR(m.length, 80 + 11 * 360 * kDegree, 0.3);
+  EXPECT_LT(m.gap(), 10 * kTol);
+}
+
 // The middle of the ring lies in a notch too.
 TEST(RoundEdge, CoversARingWithNotchesAtItsJoints) {
   for (int faces : {6, 1}) {

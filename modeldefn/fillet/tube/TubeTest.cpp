@@ -173,9 +173,11 @@ TEST(Tube, FollowsACurveThatStandsStillWhereAPieceEnds) {
                 shapes::bezier(3, {{60, 30, 0}, {90, 30, 0}, {120, 0, 0}, {120, 0, 0}}).release());
   nq_crv_app_bs(curve,
                 shapes::bezier(3, {{120, 0, 0}, {120, 0, 0}, {0, 0, 0}, {0, 0, 0}}).release());
+  const Curve joined(nq_crv_bs(nq_bs_crv(curve)));
   nq_crv_app_bs(curve, shapes::bezier(3, {{0, 0, 0}, {0, 0, 0}}).release());
-  for (int closed : {0, 1}) {
-    const Surfaces tube(zs_tube_from_crv(curve, 1, nullptr, 3, 0, 0, 0, closed, kTol, 5, 3, 0, 0));
+  for (const auto& [path, closed] :
+       {std::pair<const nq_curve*, int>(curve, 0), {curve, 1}, {joined, 1}}) {
+    const Surfaces tube(zs_tube_from_crv(path, 1, nullptr, 3, 0, 0, 0, closed, kTol, 5, 3, 0, 0));
     ASSERT_TRUE(tube);
     for (const nq_surface* srf : surfacesOf(tube))
       for (int i = 0; i <= 1000; ++i) {

@@ -256,6 +256,8 @@ int zs_crv_align_crv(nq_spline* slave, int end, const nq_spline* master, double 
   if (!isSpaceCurve(slave) || !isSpaceCurve(master) || !sense || !std::isfinite(t) ||
       continuity > 3)
     return kBadInput;
+  const OwnedSpline line = lineFromStandstill(master, t);
+  if (line) master = line;
   const CurveEnd own(slave, end);
   const Vec tangent = unit(evaluate(master, t).derivative);
   const bool parallel =

@@ -65,6 +65,20 @@ TEST(CurveAlign, FollowsACurve) {
     }
 }
 
+TEST(CurveAlign, ContinuesACurveThatEndsWithoutAHandle) {
+  const OwnedSpline master =
+      curveLike([](double t) { return Vec(60 * std::round(t), 28, 6); }, 3, 1);
+  const OwnedSpline beyond = curveLike([](double t) { return Vec(60 + 60 * t, 28, 6); }, 1, 1);
+  for (int continuity = 1; continuity <= 3; ++continuity) {
+    const OwnedSpline slave = slaveCurve();
+    zs_alignSlider options;
+    int sense = kChooseSense;
+    ASSERT_EQ(zs_crv_align_crv(slave, 0, master, 1, continuity, kContinueMaster, &sense, &options),
+              0);
+    EXPECT_GT(orderOfContact(slave, 0, beyond), continuity + 0.8);
+  }
+}
+
 TEST(CurveAlign, OtherRelationsKeepTheSlavesSide) {
   const OwnedSpline master = curveLike([](double t) { return Vec(60 - 60 * t, 28, 6); }, 1, 1);
   const Vec own = unit(evaluate(slaveCurve().get(), 0).derivative);

@@ -89,6 +89,26 @@ TEST(SurfaceAlign, EveryModeReachesEveryContinuity) {
     }
 }
 
+TEST(SurfaceAlign, MeetsAWallWhoseProfileHasNoHandles) {
+  for (int mode : {kToEdge, kToEdgeByParameter, kRefitThenToEdge})
+    for (int masterEdge : {0, 2}) {
+      SCOPED_TRACE(testing::Message() << "mode " << mode << " edge " << masterEdge);
+      const double y = masterEdge ? 1 : 0, out = masterEdge ? 1 : -1;
+      Call call;
+      call.master =
+          surfaceLike([](double u, double v) { return plane(u, std::round(v)); }, 3, 1, 1);
+      call.slave = surfaceLike(
+          [&](double u, double v) { return plane(u, y + out * v) + Vec(0, out, 9 * v + 1); }, 3, 2,
+          2);
+      call.masterEdge = masterEdge;
+      call.stretch = {0, 1};
+      call.mode = mode;
+      ASSERT_EQ(call.run(), kAligned);
+      EXPECT_LT(call.angle, 1e-6);
+      EXPECT_GT(std::abs(normalAt(call.slave, 0.4, 0).z), 1 - 1e-9);
+    }
+}
+
 TEST(SurfaceAlign, RationalSurfaces) {
   for (int mode : {kToNearest, kToEdge, kToEdgeByParameter})
     for (int which = 1; which <= 3; ++which) {

@@ -186,6 +186,8 @@ TEST(OffsetEdge, KeepsItsDistanceOnTheSideOfTheCurve) {
       {"sagging rope", bezierCurve({{0, 0, 0}, {30, 6, 0.5}, {60, 0, 1}}), false},
       {"arc", circle({0, 3, 0}, 3, 4), false},
       {"periodic", circleCurve(Point::origin, Vector::zAxis, 3), false},
+      {"line without handles", bezierCurve({{0, 0, 0}, {0, 0, 0}, {9, 4, 0}, {9, 4, 0}}), false},
+      {"bend without one", bezierCurve({{0, 0, 0}, {0, 0, 0}, {8, 0, 0}, {10, 5, 0}}), true},
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(c.name);

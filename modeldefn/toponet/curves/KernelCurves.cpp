@@ -5,6 +5,7 @@
 #include <numeric>
 
 #include "krLinear/operations.h"
+#include "modeldefn/nqvalues/Geometry.h"
 
 namespace krModeling::CNetTopo {
 
@@ -85,10 +86,14 @@ Point2 uvAt(const nqCompactSpline& paramCurve, double t) {
 }
 
 Vector derivativeAt(const nqCompactSpline& curve, double t) {
-  Point p;
-  Vector derivative;
-  krNQ::evaluate(curve, t, p, derivative);
-  return derivative;
+  const krLinear::Range1d domain = domainOf(curve);
+  const auto derivative = [&](double at) {
+    Point p;
+    Vector d1;
+    krNQ::evaluate(curve, at, p, d1);
+    return d1;
+  };
+  return derivative(nqv::besideStandstill({domain.min, domain.max}, t, derivative));
 }
 
 SplineRef trimmedCopy(const SplineRef& curve, double from, double to) {

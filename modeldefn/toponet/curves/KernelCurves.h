@@ -34,6 +34,7 @@ krLinear::Range2d domainOf(const krNQ::nqCompactSurface& surface);
 krLinear::Point pointAt(const krNQ::nqCompactSpline& curve, double t);
 krLinear::Point pointAt(const krNQ::nqCompactSurface& surface, const krLinear::Point2& uv);
 krLinear::Point2 uvAt(const krNQ::nqCompactSpline& paramCurve, double t);
+// For its direction: where the curve stands still, that of a place beside t.
 krLinear::Vector derivativeAt(const krNQ::nqCompactSpline& curve, double t);
 SplineRef trimmedCopy(const SplineRef& curve, double from,
                       double to);  // whole when nothing remains

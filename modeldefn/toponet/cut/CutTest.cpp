@@ -213,6 +213,7 @@ TEST(IntersectSurface, DividesSolidsAlongTheSection) {
       {"ball beside its seam", ball, {{-0.2, 0, 0}, Normal::xAxis}, 2},
       {"ball just touched", ball, {{-0.5, 0, 0}, Normal::xAxis}, 1},
       {"cone through the apex", cone, {{0, 0, 0}, Normal::xAxis}, 5},
+      {"a thin slice of it", cone, {{0, 0, 1}, Normal(0.54, 0.8414, 0.9996)}, 4},
       {"cone beside it", cone, {{0, 0.3, 0}, Normal::yAxis}, 4},
       {"ball slanted", ball, {{0, 0, 0.1}, Normal(0.3, 0.2, 1)}, 2},
       {"ball through the poles", ball, {{0, 0, 0}, Normal(1, 1, 0)}, 3},
@@ -491,6 +492,31 @@ TEST(IntersectSurface, CutsAnEdgeJoinedFromUnlikePieces) {
     EXPECT_TRUE(isDividedBy(t, plane));
     EXPECT_TRUE(fitsTogether(t, 1e-3));
     EXPECT_TRUE(hasArea(t, 900 * 1550 - 2 * kRadius * kHeight - kPi * kRadius * kRadius / 2));
+  }
+}
+
+// At the corners the wall hardly moves with its parameter.
+TEST(IntersectSurface, CutsTheWallOfAnOutlineWithoutHandles) {
+  const Point corners[] = {{0, 0, 0}, {10, 0, 0}, {10, 10, 0}, {0, 10, 0}};
+  kr::vector<SplineRef> sides;
+  for (int i = 0; i < 4; ++i) {
+    const Point &from = corners[i], &to = corners[(i + 1) % 4];
+    sides.append(bezierCurve({from, from, to, to}));
+  }
+  for (const Plane& plane :
+       {Plane({0, 0, 2}, Normal::zAxis), Plane({5, 5, 2}, Normal(0.2, 0.1, 1))}) {
+    Topology t;
+    const Vertex start = t.allocVertex(corners[0]);
+    const Edge outline = t.allocEdge(start, start);
+    setCurveWithEndPoints(t, outline, compactSpline(kernelCurve(sides).get()), false);
+    t.allocLoop(t.allocFace(nullptr), outline, false);
+    makePolygonFace(t, Normal::zAxis, t.firstFace());
+    Expansion box(allFaces(t));
+    extrude(t, box, {0, 0, 4}, tolerances());
+    IntersectSurface(t, tolerances()).intersect(plane);
+    EXPECT_EQ(t.numFaces(), 4);
+    EXPECT_TRUE(isDividedBy(t, plane));
+    EXPECT_TRUE(enclosesSolid(t, 360, 400));
   }
 }
 

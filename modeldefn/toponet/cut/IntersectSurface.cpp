@@ -26,17 +26,17 @@ namespace {
 using krLinear::Point, krLinear::Point2;
 
 // The kernel's curves go on across seams and poles. Sections end there.
-void addSections(const nq_xseg& segment, const Point2& domainSize,
+void addSections(const nq_xseg& segment, const krNQ::nqCompactSurface& surface,
                  std::vector<CurveOnSurface>& sections) {
   std::vector<std::vector<CurveOnSurface>> runs;
   for (int k = 0; k < nq_count(segment.crv); ++k) {
     const CurveOnSurface piece{compactSpline(static_cast<nq_spline*>(nq_index(segment.crv, k))),
                                compactSpline(static_cast<nq_spline*>(nq_index(segment.uv0, k)))};
     if (!piece.curve || !piece.uv) return;
-    if (runs.empty() || !goesOn(runs.back().back(), piece, domainSize)) runs.emplace_back();
+    if (runs.empty() || !goesOn(runs.back().back(), piece, surface)) runs.emplace_back();
     runs.back().push_back(piece);
   }
-  if (runs.size() > 1 && goesOn(runs.back().back(), runs.front().front(), domainSize)) {
+  if (runs.size() > 1 && goesOn(runs.back().back(), runs.front().front(), surface)) {
     runs.back().insert(runs.back().end(), runs.front().begin(), runs.front().end());
     runs.erase(runs.begin());
   }
@@ -55,7 +55,7 @@ bool joinAcrossSeam(const krNQ::nqCompactSurface& surface, std::vector<CurveOnSu
           (periods.x != 0 && surface.formU == kOpen) || (periods.y != 0 && surface.formV == kOpen))
         continue;
       const CurveOnSurface next{other.curve, translatedCopy(other.uv, periods)};
-      if (!goesOn(section, next, domainOf(surface).size())) continue;
+      if (!goesOn(section, next, surface)) continue;
       section = joined({section, next});
       sections.erase(sections.begin() + (&other - sections.data()));
       return true;
@@ -165,7 +165,7 @@ std::vector<CurveOnSurface> sectionsOf(Face face, const krLinear::Plane& plane, 
   nq_Hsegs segments{surface, cutter, 0, tolerance, 0, nullptr};
   if (nq_xss_3cvs(&segments) == 0)
     for (const nq_xseg* segment : nqi::Ring(segments.first))
-      addSections(*segment, domainOf(*face.surface()).size(), sections);
+      addSections(*segment, *face.surface(), sections);
   nq_db_Hsegs_contents(&segments);
   std::erase_if(sections, [](const CurveOnSurface& s) { return !s.curve || !s.uv; });
   // A circle as large as the surface stays that long within the tolerance of its tangent.
@@ -346,7 +346,7 @@ bool IntersectSurface::intersectFace(Face face, const krLinear::Plane& plane) {
   }
   openAtPoles(m_topology, face, tolerance, sections);
   kr::vector<Face> parts{face};
-  for (const CurveOnSurface& way : waysThrough(sections, domainOf(*face.surface()).size()))
+  for (const CurveOnSurface& way : waysThrough(sections, *face.surface()))
     cutAlong(m_topology, plane, way, parts, tolerance);
   return true;
 }

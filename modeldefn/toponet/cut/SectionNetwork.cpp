@@ -2,7 +2,9 @@
 
 #include <utility>
 
+#include "krLinear/operations.h"
 #include "modeldefn/toponet/curves/KernelCurves.h"
+#include "nq/nq_surface.h"
 
 namespace krModeling::CNetTopo {
 namespace {
@@ -12,19 +14,28 @@ using krLinear::Point2;
 Point2 startOf(const CurveOnSurface& curve) { return uvAt(*curve.uv, domainOf(*curve.uv).min); }
 Point2 endOf(const CurveOnSurface& curve) { return uvAt(*curve.uv, domainOf(*curve.uv).max); }
 
-bool isSame(const Point2& a, const Point2& b, const Point2& domainSize) {
-  constexpr double kGap = 1e-6;  // of the domain: more than rounding
-  return std::abs(a.x - b.x) < kGap * domainSize.x && std::abs(a.y - b.y) < kGap * domainSize.y;
+// Ends that meet lie farther apart where the surface hardly moves, as at the start of a wall whose
+// profile has no handle there. At a pole such ends belong to different sections.
+bool isSame(const Point2& a, const Point2& b, const krNQ::nqCompactSurface& surface) {
+  constexpr double kGap = 1e-6;   // of the domain: more than rounding
+  constexpr double kNear = 0.01;  // the other side of a seam is farther
+  const Point2 size = domainOf(surface).size();
+  const auto isWithin = [&](double share) {
+    return std::abs(a.x - b.x) < share * size.x && std::abs(a.y - b.y) < share * size.y;
+  };
+  return isWithin(kGap) ||
+         (isWithin(kNear) && distance(pointAt(surface, a), pointAt(surface, b)) < NQ_tol_dist &&
+          !nq_q_srf_at_pole(coordinates(a), krNQ::OwnedSurface(surface.toNQ())));
 }
 
 // Searches in depth. A surface has few saddles at one height, so nothing is sorted.
 class Network {
  public:
-  Network(const std::vector<CurveOnSurface>& sections, const Point2& domainSize) {
+  Network(const std::vector<CurveOnSurface>& sections, const krNQ::nqCompactSurface& surface) {
     for (const CurveOnSurface& section : sections)
       m_arms.push_back({section,
-                        {nodeAt(startOf(section), m_arms.size(), domainSize),
-                         nodeAt(endOf(section), m_arms.size(), domainSize)}});
+                        {nodeAt(startOf(section), m_arms.size(), surface),
+                         nodeAt(endOf(section), m_arms.size(), surface)}});
   }
 
   std::vector<CurveOnSurface> ways() {
@@ -47,9 +58,9 @@ class Network {
     bool used = false;
   };
 
-  size_t nodeAt(const Point2& uv, size_t arm, const Point2& domainSize) {
+  size_t nodeAt(const Point2& uv, size_t arm, const krNQ::nqCompactSurface& surface) {
     const auto node =
-        std::ranges::find_if(m_nodes, [&](const Node& n) { return isSame(n.uv, uv, domainSize); });
+        std::ranges::find_if(m_nodes, [&](const Node& n) { return isSame(n.uv, uv, surface); });
     if (node == m_nodes.end()) {
       m_nodes.push_back({uv, arm});
       return m_nodes.size() - 1;
@@ -100,8 +111,9 @@ class Network {
 
 }  // namespace
 
-bool goesOn(const CurveOnSurface& curve, const CurveOnSurface& next, const Point2& domainSize) {
-  return isSame(endOf(curve), startOf(next), domainSize);
+bool goesOn(const CurveOnSurface& curve, const CurveOnSurface& next,
+            const krNQ::nqCompactSurface& surface) {
+  return isSame(endOf(curve), startOf(next), surface);
 }
 
 CurveOnSurface joined(const std::vector<CurveOnSurface>& pieces) {
@@ -114,8 +126,8 @@ CurveOnSurface joined(const std::vector<CurveOnSurface>& pieces) {
 }
 
 std::vector<CurveOnSurface> waysThrough(const std::vector<CurveOnSurface>& sections,
-                                        const Point2& domainSize) {
-  return Network(sections, domainSize).ways();
+                                        const krNQ::nqCompactSurface& surface) {
+  return Network(sections, surface).ways();
 }
 
 }  // namespace krModeling::CNetTopo

@@ -189,13 +189,18 @@ TEST(ChainFitting, UnevenPointsOnAnArcGiveTheArcAtAnySize) {
 }
 
 TEST(ChainFitting, ABlendIsTangentToBothNeighbours) {
-  for (const auto& [oneEdge, size] : {std::pair(true, 1), {false, 1}, {true, 1000}}) {
+  for (const auto& [oneEdge, size, hasHandles] :
+       {std::tuple(true, 1, true), {false, 1, true}, {true, 1000, true}, {true, 1, false}}) {
     Topology t;
     std::vector<Point> points{{-1, 0, 0}, {0, 0, 0}, {0.5, 0.5, 0}, {2, 2, 0}, {2, 3, 0}};
     if (oneEdge) points.erase(points.begin() + 2);
     for (Point& point : points) point = Point() + size * point.asVector();
     EdgeChain all = addPolyline(t, points, false), bridge, rest;
     const Edge from = all.firstEdge(), to = all.lastEdge();
+    for (Edge edge : {from, to}) {
+      const Point a = edge.v1().position(), b = edge.v2().position();
+      if (!hasHandles) setCurveWithEndPoints(t, edge, bezierCurve({a, a, b, b}), false);
+    }
     all.removeEdge(from, bridge);
     bridge.removeEdge(to, rest);
     EXPECT_FALSE(setCurveBlendTangent(tolerances(), t, from, from, bridge));

@@ -223,9 +223,10 @@ int nqCompactSurface::evalNormal(nqCompactSurfaceEval* context, double u, double
   const struct {
     const nqCompactSurface& s;
     nqCompactSurfaceEval* context;
-    void partials(const double* at, double* Su, double* Sv, double* Suv) const {
-      s.eval(context, at[0], at[1], nullptr, Su, Sv, nullptr, Suv, nullptr);
+    void evaluate(const double* at, double (*S)[3]) const {
+      s.eval(context, at[0], at[1], S[0], S[1], S[2], S[3], S[4], S[5]);
     }
+    int side(int) const { return 1; }
     bool isPole(int dir, bool atMaximum) const {
       if (!s.m_polesKnown) s.determineSingularities();
       return __atomic_load_n(dir == 0 ? &s.poleU : &s.poleV, __ATOMIC_RELAXED) & (1 << atMaximum);

@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <optional>
 #include <vector>
 
 #include "nq/nq_curve.h"
@@ -9,6 +10,8 @@
 #include "nqInternal/records/Box.h"
 #include "nqInternal/search/NearestPoint.h"
 #include "nqInternal/search/PatchTree.h"
+#include "nqInternal/splines/Creases.h"
+#include "nqInternal/splines/SurfacePartials.h"
 
 // Curves in space as curves in the parameter plane of a surface.
 //
@@ -198,11 +201,19 @@ class PullBack {
     return closest(m_data, C, uv);
   }
 
+  // Point and partials; those of a profile that stands still from a little way inside.
+  bool evaluate(const Foot& foot, double* P, double (*S)[3]) const {
+    const double uv[2] = {wrap(foot.uv[0], 0), wrap(foot.uv[1], 1)};
+    const int status = nq_eval2_2(uv[0], uv[1], m_s, P, S[0], S[1], S[2], S[3], S[4]);
+    for (int i : {0, 1})
+      nqi::leaveStandstill(nqi::inward(m_domain[i], m_domain[2 + i], uv[i]), S[2 + 2 * i], S[i]);
+    return status == 0;
+  }
+
   // Point and derivatives of a foot with given uv. With `fixed` the uv are the caller's and stay.
   bool complete(Foot& foot, const double* fixed) const {
     double C[3], C1[3], P[3], S[5][3], *D = C1;
-    const double u = wrap(foot.uv[0], 0), v = wrap(foot.uv[1], 1);
-    if (nq_eval2_2(u, v, m_s, P, S[0], S[1], S[2], S[3], S[4]) != 0 && !fixed) return false;
+    if (!evaluate(foot, P, S) && !fixed) return false;
     nq_V_copy(P, foot.P, 3);
     for (int side : {0, 1}) {
       nq_eval1_n(foot.t, m_data->crv, side ? 1 : -1, 1, C, &D);
@@ -258,11 +269,43 @@ class PullBack {
       for (int dir : {0, 1})
         far =
             far || (m_period[dir] > 0 && std::abs(to.uv[dir] - from.uv[dir]) > 0.2 * m_period[dir]);
-      if (!far || depth < -12 || poleAt(from) || poleAt(to)) return true;
+      if (!far || depth < -12 || poleAt(from) || poleAt(to)) {
+        if (from.gap <= m_tol && to.gap > m_tol && mayBeStuck(to)) regain(from, to, m_tol);
+        return true;
+      }
     }
     Foot middle{};
     middle.t = 0.5 * (from.t + to.t);
     return walk(from, middle, depth - 1) && walk(middle, to, depth - 1);
+  }
+
+  // Behind a crease that turns by a right angle or more, no short way leads nearer, and the search
+  // stands still. Takes the nearest point of all instead, if that is within the given gap.
+  void regain(const Foot& from, Foot& to, double gap) const {
+    Foot other = to;
+    if (!global(to.t, other.uv)) return;
+    for (int dir : {0, 1}) other.uv[dir] = alike(other.uv[dir], from.uv[dir], dir);
+    if (complete(other, nullptr) && other.gap <= gap) to = other;
+  }
+
+  // Most curves with a gap merely run beside the surface: the gap leads along its normal. On a
+  // creased surface that says nothing.
+  bool mayBeStuck(const Foot& foot) const {
+    constexpr double kUpright = 1e-3;  // cosine
+    double C[3], P[3], S[5][3], gap[3];
+    evaluate(foot, P, S);
+    nq_eval1_0(foot.t, m_data->crv, C);
+    nq_V_AmB(C, P, gap, 3);
+    for (int dir : {0, 1})
+      if (!(std::abs(nq_v_dot(gap, S[dir], 3)) < kUpright * foot.gap * nq_v_len(S[dir], 3)))
+        return true;
+    if (!m_hasCrease) m_hasCrease = isCreased(0) || isCreased(1);
+    return *m_hasCrease;
+  }
+
+  bool isCreased(int dir) const {  // inside or on the seam
+    return !nqi::creases(m_s, dir).empty() ||
+           (m_period[dir] > 0 && nqi::kinked(m_s, dir, m_domain[2 + dir], m_domain[dir]));
   }
 
   // How often [t0, t1] has to be halved for about so many steps per span of the curve.
@@ -279,8 +322,8 @@ class PullBack {
   // The parameter that does not matter at a foot, since all its range moves the point by less than
   // half the tolerance, as at a pole and next to it; -1 when both matter.
   int freeAt(const Foot& f) const {
-    double S[2][3];
-    nq_eval2_1(wrap(f.uv[0], 0), wrap(f.uv[1], 1), m_s, nullptr, S[0], S[1]);
+    double P[3], S[5][3];
+    evaluate(f, P, S);
     bool idle[2];
     for (int dir : {0, 1})
       idle[dir] = nq_v_len(S[dir], 3) * (m_domain[2 + dir] - m_domain[dir]) <= 0.5 * m_tol;
@@ -416,18 +459,29 @@ class PullBack {
     return true;
   }
 
-  // A curve whose end was moved over a tiny span has a huge derivative there, which says nothing
-  // about its way. Such a one is replaced by the mean speed over the first or last hundredth.
+  // The derivative at an end may say nothing about the way from there. It is huge where the curve
+  // was moved over a tiny span, and leads astray on a crease or where a profile stands still. Such
+  // a one is replaced by the mean speed over the first or last hundredth.
   void tameSpeeds(Foot& a, Foot& b) const {
     const double h = b.t - a.t, way = std::hypot(b.uv[0] - a.uv[0], b.uv[1] - a.uv[1]);
     for (int side : {0, 1}) {
       Foot &end = side ? a : b, near{};
       double* d = end.d[side];
-      if (std::hypot(d[0], d[1]) * h <= 20 * way) continue;
-      near.t = end.t + (side ? 0.01 : -0.01) * h;
+      const double step = (side ? 0.01 : -0.01) * h;
+      if (std::hypot(d[0], d[1]) * h <= 20 * way && leadsOn(end, d, step)) continue;
+      near.t = end.t + step;
       if (!follow(end, near)) continue;
-      for (int c : {0, 1}) d[c] = (near.uv[c] - end.uv[c]) / (near.t - end.t);
+      if (near.gap > 0.1 * m_tol) regain(end, near, 0.5 * near.gap);
+      for (int c : {0, 1}) d[c] = (near.uv[c] - end.uv[c]) / step;
     }
+  }
+
+  bool leadsOn(const Foot& foot, const double* d, double step) const {
+    double C[3], P[3], uv[2];
+    nq_eval1_0(foot.t + step, m_data->crv, C);
+    for (int c : {0, 1}) uv[c] = wrap(foot.uv[c] + step * d[c], c);
+    nq_eval2_0(uv[0], uv[1], m_s, P);
+    return nq_v_dist(P, C, 3) <= foot.gap + 0.1 * nq_v_dist(C, foot.P, 3);
   }
 
   // Where the feet come upon an edge they have a kink, and a span may swing over that edge however
@@ -469,6 +523,7 @@ class PullBack {
   std::vector<Foot> m_feet;
   std::vector<Pole> m_poles;
   bool m_line = false, m_missed = false;
+  mutable std::optional<bool> m_hasCrease;  // found when first asked for
 };
 
 bool usable(const nq_pullback* data) {

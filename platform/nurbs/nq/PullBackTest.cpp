@@ -206,6 +206,43 @@ TEST(PullBack, EdgesOfAFanWhosePoleIsNoise) {
   }
 }
 
+// From a sharp corner no way along one side leads nearer to the other, and a wall that a pen tool
+// drew stands still there.
+TEST(PullBack, LinesRoundTheCornerOfAWall) {
+  for (double turn : {60, 90, 135})
+    for (int degree : {1, 3}) {
+      const double x = 10 + 6 * std::cos(turn * pi / 180), y = 6 * std::sin(turn * pi / 180);
+      const auto lines = [&](double low, double high) {
+        return linesAlong({{0, 0, low}, {10, 0, std::midpoint(low, high)}, {x, y, high}}, degree);
+      };
+      const Surface wall(nq_srf_extr_bs(lines(0, 0), Z, 4, 0, 1));
+      for (double high : {1, 3})
+        for (bool back : {false, true}) {
+          SCOPED_TRACE(testing::Message() << turn << ' ' << degree << ' ' << high << ' ' << back);
+          const Spline line = lines(1, high);
+          if (back) nq_bs_rev_dir(line);
+          nq_pullback data;
+          rma_pullback_record_init(&data, wall);
+          data.crv = line;
+          double d[2], at[2], P[3], Q[3];
+          nq_domain(line, d);
+          Spline uv;
+          int status = 0;
+          ASSERT_EQ(rma_pullback_guts(&data, d[0], nullptr, nullptr, d[1], nullptr, nullptr, 10,
+                                      uv.address(), 0, &status),
+                    0);
+          EXPECT_EQ(status, 0);
+          for (int i = 0; i <= 100; ++i) {
+            const double t = std::lerp(d[0], d[1], i / 100.0);
+            nq_eval1_0(t, line, P);
+            nq_eval1_0(t, uv, at);
+            nq_eval2_0(at[0], at[1], wall, Q);
+            ASSERT_LT(nq_v_dist(P, Q, 3), data.tol) << i;
+          }
+        }
+    }
+}
+
 // The feet come upon the edge with a kink, which no halving reaches.
 TEST(PullBack, CurveThatLeavesOverAnEdgeRightBehindItsStart) {
   const double Y[3] = {0, 1, 0};

@@ -7,6 +7,7 @@
 #include "nqInternal/records/Allocation.h"
 #include "nqInternal/search/NearestPoint.h"
 #include "nqInternal/search/PatchTree.h"
+#include "nqInternal/splines/SurfacePartials.h"
 
 // Closest points of surfaces. From a start: Newton on the squared distance with halved steps and
 // active bounds, some four evaluations. Everywhere: best-first branch and bound over the patch
@@ -57,7 +58,8 @@ class Descent {
   }
 
   // On an edge that is one point, the neighbouring tangents tell which way P lies: takes the free
-  // parameter from them. False when the surface gets no nearer in any direction.
+  // parameter from them. False when the surface gets no nearer in any direction, or when the edge
+  // isn't one point: a profile that repeats a point stands still there, too.
   bool turnAtPole(int free) {
     const int across = 1 - free, inward = m_here.x[across] == low(across) ? 1 : -1;
     double best = -1e300, at = m_here.x[free];
@@ -66,6 +68,7 @@ class Descent {
       Place p = m_here;
       p.x[free] = low(free) + i * (high(free) - low(free)) / n;
       evaluate(p);
+      if (nq_v_dist(p.S[0], m_here.S[0], 3) > kNoisyPole * NQ_tol_dist) return false;
       const double length = nq_v_len(p.S[1 + across], 3);
       const double along = nq_v_dot(p.S[0], p.S[1 + across], 3);
       const double towards = length > 0 ? -inward * along / length : 0;
@@ -111,17 +114,26 @@ class Descent {
     return false;
   }
 
+  void derive(double* g, double (*H)[2], double (*G)[2]) const {
+    const auto& S = m_here.S;
+    for (int i : {0, 1}) {
+      g[i] = nq_v_dot(S[0], S[1 + i], 3);
+      for (int j : {0, 1}) {
+        G[i][j] = nq_v_dot(S[1 + i], S[1 + j], 3);
+        H[i][j] = G[i][j] + nq_v_dot(S[0], S[3 + i + j], 3);
+      }
+    }
+  }
+
   // True when a minimum is reached.
   bool step() {
     Place& p = m_here;
     double g[2], H[2][2], G[2][2];
-    for (int i : {0, 1}) {
-      g[i] = nq_v_dot(p.S[0], p.S[1 + i], 3);
-      for (int j : {0, 1}) {
-        G[i][j] = nq_v_dot(p.S[1 + i], p.S[1 + j], 3);
-        H[i][j] = G[i][j] + nq_v_dot(p.S[0], p.S[3 + i + j], 3);
-      }
-    }
+    derive(g, H, G);
+    for (int i : {0, 1})  // or no step leads away from where a profile stands still
+      if (G[i][i] <= 1e-6 * G[1 - i][1 - i] &&
+          nqi::leaveStandstill(nqi::inward(low(i), high(i), p.x[i]), p.S[3 + 2 * i], p.S[1 + i]))
+        derive(g, H, G);
     for (int free : {0, 1}) {
       const int across = 1 - free;
       const double range[2] = {high(free) - low(free), high(across) - low(across)};
@@ -373,7 +385,8 @@ class Search {
     const bool holdsBest = m_found && contains(part, m_uv);
     const bool hasNearerCorner = corner(part) < m_best * (1 - 1e-9);
     const bool isNewValley = !hasNearerCorner && !holdsBest && convex(part);
-    if (isNewValley && isNowhereNearer(part)) return;
+    // Equal minima are for offer() to choose from.
+    if (isNewValley && leastIn(part) > 1e-11 * m_best) return;
     if (hasNearerCorner || isNewValley || (first && !holdsBest)) {
       const int across = m_n[1] + 1;
       const double f[2] = {double(lowest / across) / m_n[0], double(lowest % across) / m_n[1]};
@@ -383,8 +396,11 @@ class Search {
       offer(uv, d2);
       if (!worthwhile(part.bound)) return;
     }
-    // No other minimum beside the best point itself.
-    if (m_found && contains(part, m_uv) && convex(part)) return;
+    // No other minimum beside the best point itself. That may lie on a crease, from which the part
+    // goes on downhill.
+    if (m_found && contains(part, m_uv) && convex(part) &&
+        leastIn(part) > -1e-10 * m_best - 1e-3 * NQ_tol_dist2)
+      return;
     if (part.hi[0] - part.lo[0] <= NQ_tol_knot || part.hi[1] - part.lo[1] <= NQ_tol_knot) return;
     m_heap.push_back(part);
     std::ranges::push_heap(m_heap, later);
@@ -416,7 +432,7 @@ class Search {
   }
 
   // True when the distance (less the best one, times the denominator) has one minimum in the part
-  // for certain. Leaves its coefficients and the least curvatures for isNowhereNearer.
+  // for certain. Leaves its coefficients and the least curvatures for leastIn.
   bool convex(const Part& part) {
     if (!std::isfinite(m_best)) return false;
     const int across = m_n[1] + 1;
@@ -440,12 +456,13 @@ class Search {
     return rest > 0;
   }
 
-  // For a part that convex() has just found to be so: the parabola that touches the function at
-  // the point next to the best one, and bends no more than it does, stays above 0.
-  bool isNowhereNearer(const Part& part) {
+  // How much the squared distance exceeds the best one at least, in a part that convex() has just
+  // found to be so: by the parabola that touches the function at the point next to the best one and
+  // bends no more than it does.
+  double leastIn(const Part& part) const {
     double at[2], B[2][2 * kMostDegree + 1], D[2][2 * kMostDegree + 1];
     for (int i : {0, 1}) {
-      if (m_n[i] > 2 * kMostDegree) return false;
+      if (m_n[i] > 2 * kMostDegree) return 0;
       at[i] = std::clamp((m_uv[i] - part.lo[i]) / (part.hi[i] - part.lo[i]), 0.0, 1.0);
       bernstein(m_n[i], at[i], B[i], D[i]);
     }
@@ -456,11 +473,13 @@ class Search {
         slope[0] += m_f[k] * D[0][i] * B[1][j];
         slope[1] += m_f[k] * B[0][i] * D[1][j];
       }
+    // There it is 0 by definition, and the sum is the rounding of far larger squares.
+    if (contains(part, m_uv)) value = 0;
     for (int i : {0, 1}) {
       const double d = std::clamp(-slope[i] / m_curvature[i], -at[i], 1 - at[i]);
       value += d * (slope[i] + 0.5 * m_curvature[i] * d);
     }
-    return value > 1e-11 * m_best * weight(part, 0);  // equal minima are for offer() to choose from
+    return value / weight(part, 0);
   }
 
   // The polynomials of degree n at t, and their derivatives.

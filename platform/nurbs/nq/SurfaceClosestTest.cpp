@@ -70,6 +70,43 @@ TEST(SurfaceClosest, WildSurfaces) {
     }
 }
 
+// Where a profile stands still, neither its end nor a repeated point is a pole.
+TEST(SurfaceClosest, ProfilesThatStandStill) {
+  const Spline profiles[] = {bezier(3, {{0, 0, 0}, {4, 6, 0}, {10, 5, 0}, {10, 5, 0}}),
+                             penLines({{0, 0, 0}, {9, 0, 0}, {9, 0, 0}, {5, 8, 0}})};
+  std::mt19937 random(3);
+  for (const Spline& profile : profiles) {
+    const Surface wall(nq_srf_extr_bs(profile, Z, 5, 0, 1));
+    double d[2];
+    nq_domain(profile, d);
+    for (int k = 0; k < 300; ++k) {
+      double P[3], Q[3], uv[2], best = HUGE_VAL;
+      for (double& x : P) x = random() / 4294967296.0 * 20 - 5;
+      for (int i = 0; i <= 300; ++i) {
+        nq_eval1_0(std::lerp(d[0], d[1], i / 300.0), profile, Q);
+        Q[2] = std::clamp(P[2], 0.0, 5.0);
+        best = std::min(best, nq_v_dist(P, Q, 3));
+      }
+      ASSERT_EQ(rma_clspt_srf(wall, P, 0, uv), 0);
+      EXPECT_LE(distanceAt(wall, uv, P), best + 1e-9) << k;
+    }
+  }
+}
+
+// Seen from the upright side of its corner, a turned flange gets no nearer to a point on the flat
+// one.
+TEST(SurfaceClosest, PointsBesideARightAngledCorner) {
+  const Spline profile = linesAlong({{2, 0, 0}, {8, 0, 0}, {8, 0, 3}}, 1);
+  const Surface flange(nq_srf_rev_seg_fit(profile, O, Z, 0, 2 * std::numbers::pi, 0, 0, nullptr));
+  for (double r : {3.0, 5.0, 7.0, 7.5, 7.9})
+    for (int k = 0; k < 40; ++k) {
+      const double P[3] = {r * std::cos(k), r * std::sin(k), 0};
+      double uv[2];
+      ASSERT_EQ(rma_clspt_srf(flange, P, 0, uv), 0);
+      EXPECT_LT(distanceAt(flange, uv, P), 1e-9) << r << ", " << k;
+    }
+}
+
 // From a start the search follows the surface, around the seam and along edges.
 TEST(SurfaceClosest, FromAStart) {
   int err = 0;

@@ -159,11 +159,12 @@ bool unitNormal(const nq_surface* s, double u, double v, Sides side, const doubl
   const double uv[2] = {u, v};
   const struct {
     const nq_surface* s;
-    Sides side;
-    void partials(const double* at, double* Su, double* Sv, double* Suv) const {
-      double* const R[] = {nullptr, Su, Sv, nullptr, Suv, nullptr};
-      evaluate<2>(at[0], at[1], s, side, R);
+    Sides sides;
+    void evaluate(const double* at, double (*S)[3]) const {
+      double* const R[] = {S[0], S[1], S[2], S[3], S[4], S[5]};
+      ::evaluate<2>(at[0], at[1], s, sides, R);
     }
+    int side(int dir) const { return dir == 0 ? sides.u : sides.v; }
     // Told by the points, since whoever moves them need not have set the pole words anew.
     bool isPole(int dir, bool atMaximum) const {
       return nq_q_srf_sing(s, dir == 0 ? (atMaximum ? 1 : 3) : (atMaximum ? 2 : 0));
@@ -279,9 +280,25 @@ int nq_eval2_1normal(double u, double v, const nq_ob* ob, int unit, double* P, d
                      double* Sv, double* N) {
   return evaluateWithNormal(u, v, ob, {}, unit, P, Su, Sv, N);
 }
-int nqi::evalSidesNormal(const nq_ob* ob, double u, double v, int sideU, int sideV, double* P,
-                         double* Su, double* Sv, double* N) {
-  return evaluateWithNormal(u, v, ob, {sideU, sideV}, 1, P, Su, Sv, N);
+int nqi::evalSidesNormal(const nq_ob* ob, double u, double v, int sideU, int sideV, double tol,
+                         double* P, double* Su, double* Sv, double* N) {
+  const int status = evaluateWithNormal(u, v, ob, {sideU, sideV}, 1, P, Su, Sv, N);
+  const nq_surface* s = surfaceOf(ob);
+  double d[4];
+  if (nq_domain(s, d) != 0) return status;
+  const double lu = nq_v_len(Su, 3) * (d[2] - d[0]), lv = nq_v_len(Sv, 3) * (d[3] - d[1]);
+  if (std::min(lu, lv) > 1e-3 * std::max(lu, lv)) return status;  // nothing stands still
+  double Suu[3], Svv[3];
+  double* const R[] = {nullptr, nullptr, nullptr, Suu, nullptr, Svv};
+  evaluate<2>(u, v, s, {sideU, sideV}, R);
+  const auto leave = [tol](double inward, const double* second, double* first) {
+    // From a standstill, kInside of this leads a tenth of the tolerance away.
+    const double most = std::sqrt(0.2 * tol / nq_v_len(second, 3)) / kInside;
+    leaveStandstill(std::clamp(inward, -most, most), second, first);
+  };
+  leave(inward(d[0], d[2], u, sideU), Suu, Su);
+  leave(inward(d[1], d[3], v, sideV), Svv, Sv);
+  return status;
 }
 
 int nq_eval2_0normal(double u, double v, const nq_ob* s, int unit, double* P, double* N) {

@@ -150,6 +150,42 @@ TEST(SurfaceEvaluation, NormalAtANoisyPole) {
     }
 }
 
+TEST(SurfaceEvaluation, NormalWhereAProfileStandsStill) {
+  const double O[3] = {}, Z[3] = {0, 0, 1};
+  const Spline upright = penLines({{2, 0, 0}, {2, 0, 3}});
+  const Surface turned(nq_srf_rev_seg_fit(upright, O, Z, 0, 2 * pi, 0, 0, nullptr));
+  const Surface sheet(nq_get_bi_Bez(3, 3, 0, 0, 3));  // stands still in both directions
+  int i = 0;
+  for (nq_snd* row = sheet->first; row; row = row->nu)
+    for (nq_snd* node = row; node; node = node->nv, ++i)
+      node->crd[0] = i / 8, node->crd[1] = i % 4 / 2;
+  for (const nq_surface* s : {+turned, +sheet}) {
+    const krNQ::nqCompactSurface compact(s);
+    double d[4], first = 0;
+    nq_domain(s, d);
+    for (double f : {0.0, 1e-12, 1e-7, 0.3, 1.0})
+      for (double g : {0.0, 1e-9, 0.6, 1.0}) {
+        const double u = std::lerp(d[0], d[2], f), v = std::lerp(d[1], d[3], g);
+        double P[3], N[2][3];
+        ASSERT_EQ(nq_eval2_0normal(u, v, s, 1, P, N[0]), 0) << f << ", " << g;
+        ASSERT_EQ(compact.evalNormal(u, v, P, N[1]), 0) << f << ", " << g;
+        for (const double* n : N) {
+          const double out = s == turned ? (P[0] * n[0] + P[1] * n[1]) / 2 : n[2];
+          if (first == 0) first = out;
+          EXPECT_NEAR(std::abs(out), 1, 1e-9) << f << ", " << g;
+          EXPECT_GT(out * first, 0) << f << ", " << g;
+        }
+      }
+  }
+  // At a corner each side has its own.
+  const Surface corner(nq_srf_extr_bs(penLines({{0, 0, 0}, {1, 0, 0}, {1, 1, 0}}), Z, 1, 0, 1));
+  double N[3];
+  EXPECT_EQ(nq_eval2_normal(1, 0.5, corner, 2, N), 0);
+  EXPECT_NEAR(N[1], -1, 1e-9);
+  EXPECT_EQ(nq_eval2_normal(1, 0.5, corner, 1, N), 0);
+  EXPECT_NEAR(N[0], 1, 1e-9);
+}
+
 // Where two sides of a disc meet, they run on into each other.
 TEST(SurfaceEvaluation, NormalInTheCornersOfADisc) {
   const double O[3] = {}, Z[3] = {0, 0, 1};

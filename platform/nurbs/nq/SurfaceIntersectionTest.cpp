@@ -207,6 +207,24 @@ TEST(SurfaceIntersection, Contacts) {
   }
 }
 
+// Rounding makes tiny loops there, which are no curves.
+TEST(SurfaceIntersection, PlanesThatTouchALargeBall) {
+  int err = 0;
+  const Surface ball(nq_srf_sph(O, 200, &err));
+  double d[4];
+  nq_domain(ball, d);
+  for (int i = 1; i < 10; ++i) {
+    double P[3], N[3];
+    nq_eval2_0normal(std::lerp(d[0], d[2], 0.1 * i), std::lerp(d[1], d[3], 0.07 * i), ball, 1, P,
+                     N);
+    const Surface flat = plane(P, N, 400);
+    nq_Hsegs h{ball, flat, 0, 3e-7, 0, nullptr};
+    EXPECT_EQ(nq_xss_3cvs(&h), 0);
+    EXPECT_EQ(h.n, 0) << i;
+    nq_db_Hsegs_contents(&h);
+  }
+}
+
 // Across creases the curve has corners; in all three curves a piece ends there.
 TEST(SurfaceIntersection, Creases) {
   nq_spline* zigzag = nq_bld_bs(3, nullptr, nullptr, 0, 1, 4, 0);
@@ -222,6 +240,37 @@ TEST(SurfaceIntersection, Creases) {
   EXPECT_NEAR(checkedLength(h), 4 * std::sqrt(2), 1e-6);
   nq_db_Hsegs_contents(&h);
   nq_delete(&zigzag);
+}
+
+// A gutter and a cup that a pen tool drew stand still where the base ends.
+TEST(SurfaceIntersection, ProfilesThatStandStillAreCrossed) {
+  const Spline profile = penLines({{1, 0, 0}, {5, 0, 0}, {7, 0, 8}});
+  const double aslant[] = {0.1, 0.03, std::sqrt(1 - 0.1 * 0.1 - 0.03 * 0.03)};
+  const Spline square = penLines({{0, 0, 0}, {10, 0, 0}, {10, 0, 10}, {0, 0, 10}, {0, 0, 0}});
+  const Surface gutter(nq_srf_extr_bs(profile, Y, 9, 0, 1)),
+      cup(nq_srf_rev_seg_fit(profile, O, Z, 0, 2 * pi, 0, 0, nullptr)),
+      tube(nq_srf_extr_bs(square, Y, 4, 0, 1)),
+      leaning(nq_srf_extr_bs(penLines({{0, 0, 0}, {6, 0, 0}}), aslant, 7, 0, 1)),
+      large(nq_srf_extr_bs(penLines({{0, 0, 0}, {30.2, 0, 67.3}, {81.7, 0, 7.6}}), Y, 800, 0, 800));
+  const double side = std::hypot(2, 8);
+  const struct {
+    nq_surface* s;
+    double C[3], N[3], length;
+  } cases[] = {{gutter, {-2, 2, 0}, {0, -1, 0}, 4 + side},
+               {gutter, {-2, 0, 4}, {0, 1, 1}, 4 + std::hypot(1, 4, 4)},
+               {gutter, {-2, 0, 4}, {0, 1, 2}, 4 + std::hypot(1, 8, 4)},
+               {cup, {-2, 2, 0}, {1, 1, 0}, 2 * (4 + side)},
+               {tube, {5, 2, 5}, {0, 1, 0}, 40},
+               {leaning, {3, 0.1, 3}, {0, 1, 0}, 6},
+               {large, {0, 400, 0}, {-7, 5, 3}, 207.4434}};
+  for (const auto& c : cases)
+    for (double tol : {1e-4, 3e-7}) {
+      const Surface cutter = plane(c.C, c.N, 800);
+      nq_Hsegs h{c.s, +cutter, 0, tol, 0, nullptr};
+      ASSERT_EQ(nq_xss_3cvs(&h), 0);
+      EXPECT_NEAR(checkedLength(h), c.length, 1e-3) << &c - cases << ", " << tol;
+      nq_db_Hsegs_contents(&h);
+    }
 }
 
 // Both surfaces are folded where the curve passes.
@@ -521,6 +570,17 @@ Surface part(const Surface& whole, std::array<double, 2> u, std::array<double, 2
   const double hi[2] = {std::lerp(d[0], d[2], u[1]), std::lerp(d[1], d[3], v[1])};
   return nq_srf_sub_uvbox(lo, hi, whole);
 }
+
+// Two twisted fields and a part of them, whose edges hide an end of the crease.
+TEST(SurfaceIntersection, ACreaseThatIsHiddenInPartIsFollowedOnce) {
+  const Surface folded = surface({1, 2, 1, 0, 0}, {1, 1, 1, 0, 0}),
+                inner = part(folded, {0.2, 0.7}, {0.3, 0.8});
+  nq_Hsegs h{folded, inner, 0, 1e-4, 0, nullptr};
+  EXPECT_EQ(nq_xss_3cvs(&h), 0);
+  checkedLength(h);
+  nq_db_Hsegs_contents(&h);
+}
+
 // Moves the control points up and down in turn along the first direction, as fitting does.
 Surface rippled(Surface s, double height) {
   double d[4];

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <array>
 #include <cmath>
 #include <random>
 #include <string>
@@ -105,6 +106,24 @@ inline Spline bezier(int dim, const std::vector<std::vector<double>>& points) {
     node = node->next;
   }
   return s;
+}
+
+// Lines from corner to corner, of degree 1 or as pen tools draw them: cubics that stand still at
+// both ends, since their handles lie there.
+inline Spline linesAlong(const std::vector<std::array<double, 3>>& corners, int degree) {
+  const int lines = int(corners.size()) - 1;
+  std::vector<double> knots;
+  for (int i = 0; i <= lines; ++i) knots.insert(knots.end(), degree, i);
+  Spline s(nq_bs_array(degree, degree * (lines - 1) + 1, knots.data(), 3));
+  nq_cnd* node = s->first;
+  for (int i = 0; i <= lines; ++i)
+    for (int copies = i % lines ? degree : (degree + 1) / 2; copies > 0;
+         --copies, node = node->next)
+      nq_V_copy(corners[i].data(), node->crd, 3);
+  return s;
+}
+inline Spline penLines(const std::vector<std::array<double, 3>>& corners) {
+  return linesAlong(corners, 3);
 }
 
 // A sphere of radius 1 whose north pole is one point only within the tolerance, as in CAD files.

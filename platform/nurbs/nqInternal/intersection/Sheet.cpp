@@ -25,8 +25,12 @@ double offsetOf(const nq_ob* ob) {
 
 }  // namespace
 
-Sheet::Sheet(const nq_ob* ob)
-    : tree(baseOf(ob), offsetOf(ob)), m_ob(ob), m_base(baseOf(ob)), m_offset(offsetOf(ob)) {
+Sheet::Sheet(const nq_ob* ob, double tol)
+    : tree(baseOf(ob), offsetOf(ob)),
+      m_ob(ob),
+      m_base(baseOf(ob)),
+      m_tol(tol),
+      m_offset(offsetOf(ob)) {
   if (!valid()) return;
   if (ob->kind == NQ_K_FACE && static_cast<const nq_face*>(ob)->rev) m_sign = -1;
   double d[4];
@@ -89,10 +93,11 @@ void Sheet::frame(const double* uv, const Cell& cell, Frame& f) const {
     in[dir] = std::clamp(at[dir], cell.lo[dir], cell.hi[dir]);
     beyond[dir] = at[dir] - in[dir];
   }
+  // Evaluation takes a parameter within NQ_tol_knot of a knot for that knot.
   const auto side = [&](int dir) {
-    return in[dir] == cell.hi[dir] && in[dir] < high(dir) ? -1 : 1;
+    return in[dir] >= cell.hi[dir] - NQ_tol_knot && cell.hi[dir] < high(dir) ? -1 : 1;
   };
-  evalSidesNormal(m_ob, in[0], in[1], side(0), side(1), f.P, f.S[0], f.S[1], f.N);
+  evalSidesNormal(m_ob, in[0], in[1], side(0), side(1), m_tol, f.P, f.S[0], f.S[1], f.N);
   for (int dir : {0, 1})  // along a pole the partial is noise
     if ((pole(dir, -1) && in[dir] == low(dir)) || (pole(dir, 1) && in[dir] == high(dir)))
       nq_V_zero(f.S[1 - dir], 3);

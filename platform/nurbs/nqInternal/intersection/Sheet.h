@@ -21,7 +21,7 @@ class Sheet {
     bool operator==(const Cell&) const = default;
   };
 
-  explicit Sheet(const nq_ob* ob);
+  Sheet(const nq_ob* ob, double tol);
 
   bool valid() const { return m_base && !tree.empty(); }
   const nq_surface* base() const { return m_base; }
@@ -63,7 +63,7 @@ class Sheet {
  private:
   const nq_ob* m_ob;
   const nq_surface* m_base;
-  double m_offset = 0, m_sign = 1, m_size = 0, m_span[2];
+  double m_tol, m_offset = 0, m_sign = 1, m_size = 0, m_span[2];
   bool m_closed[2], m_pole[2][2];
   bool m_smooth[2] = {};          // goes on without a kink across its seam
   std::vector<double> m_cuts[2];  // ends of the domain and creases, rising

@@ -123,9 +123,9 @@ nq_spline* edgeOf(const Sheet& sheet, int dir, double bound, double tol) {
 }  // namespace
 
 SurfaceSurface::SurfaceSurface(const nq_ob* a, const nq_ob* b, double gap, double tol)
-    : m_sheets{Sheet(a), Sheet(b)},
-      m_gap(gap > 0 ? gap : 0),
+    : m_gap(gap > 0 ? gap : 0),
       m_tol(tol > 0 ? tol : NQ_tol_dist),
+      m_sheets{Sheet(a, m_tol), Sheet(b, m_tol)},
       m_tracer(m_sheets[0], m_sheets[1], m_tol),
       m_grid(m_sheets[0]) {}
 
@@ -585,6 +585,10 @@ bool SurfaceSurface::keepUnshadowed(const std::vector<Tracer::Path>& paths) {
     m_givenUp |= path.givenUp;
     std::ranges::move(unshadowed(path), std::back_inserter(parts));
   }
+  // Ordinary curves cast no shadow, so what others leave of one may have been found before.
+  std::erase_if(parts, [this](const Tracer::Path& part) {
+    return part.cells.beyond == 0 && !part.cells.contact && !isNew(part);
+  });
   for (Tracer::Path& part : parts) keep(std::move(part));
   return !parts.empty();
 }

@@ -87,8 +87,8 @@ class SurfaceSurface {
   void cross(const Place& end, const Tracer::Cells& cells);
   bool adjoin(const Tracer::Path& first, const Tracer::Path& second) const;
 
-  Sheet m_sheets[2];
   double m_gap, m_tol;
+  Sheet m_sheets[2];
   Tracer m_tracer;
   std::vector<EdgeRun> m_runs;
   std::vector<Place> m_touches;  // where an edge meets the other surface at hardly any angle

@@ -380,7 +380,8 @@ bool Tracer::reachSeam(const Place& a, Place& b, int way) const {
   return found;
 }
 
-// A path that may waver about the rims that it runs along ends at one that it crosses all the same.
+// A path may end hardly beyond a rim, or waver about one that it runs along. It ends at one that it
+// crosses all the same.
 void Tracer::pullIn(Path& path) const {
   constexpr double kCrossing = 0.01;  // sine against the rim; noise is flatter
   std::vector<Place>& places = path.places;
@@ -587,11 +588,15 @@ Tracer::End Tracer::march(std::vector<Place>& path, const Cells& cells, int way,
   for (int idle = 0; idle < kMostTriesForAPlace; ++idle) {
     if (path.size() >= most) return kGivenUp;
     step = std::min(step, longestStep());
-    for (int s : {0, 1})  // details may be as small as a span
+    double fastest = 0;  // in spans
+    for (int s : {0, 1})
       for (int dir : {0, 1})
-        if (const double speed = std::abs(a.d[s][dir]); speed * step > m_sheets[s]->span(dir))
-          step = m_sheets[s]->span(dir) / speed;
-    if (!(step > least)) break;
+        fastest = std::max(fastest, std::abs(a.d[s][dir]) / m_sheets[s]->span(dir));
+    if (fastest * step > 1) step = 1 / fastest;  // details may be as small as a span
+    // Where a profile stands still the parameter races, and a cubic follows only in steps shorter
+    // than the tolerance.
+    const bool still = fastest * m_tol > 1e-6;
+    if (!(step > (still ? std::min(least, 0.1 * m_tol) : least))) break;
 
     End end;
     ++tries;
@@ -651,7 +656,7 @@ Tracer::Path Tracer::follow(const Place& x, const Cells& cells) const {
   }
   path.closed = end == kClosed;
   path.givenUp = end == kGivenUp;
-  for (int i = 0; i < 2 && cells.beyond > 0 && !path.closed; ++i) {
+  for (int i = 0; i < 2 && !path.closed; ++i) {
     pullIn(path);
     path.reverse();
   }

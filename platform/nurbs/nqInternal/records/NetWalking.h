@@ -93,8 +93,10 @@ void gatherKnots(const nq_snd* node, ptrdiff_t step, int m, double* knots) {
 // be null.
 int evalSides(const nq_surface* s, double u, double v, int sideU, int sideV, double* P, double* Su,
               double* Sv);
-// Point, first partials and unit normal from the given sides, also of faces and offsets.
-int evalSidesNormal(const nq_ob* ob, double u, double v, int sideU, int sideV, double* P,
-                    double* Su, double* Sv, double* N);
+// Point, first partials and unit normal from the given sides, also of faces and offsets. Where a
+// profile stands still its partial is that of a place inside, a tenth of the tolerance away: from
+// there a cubic follows it best.
+int evalSidesNormal(const nq_ob* ob, double u, double v, int sideU, int sideV, double tol,
+                    double* P, double* Su, double* Sv, double* N);
 
 }  // namespace nqi

@@ -3,6 +3,7 @@
 #include <immintrin.h>
 
 #include <algorithm>
+#include <cmath>
 
 #include "nq/nq_vector.h"
 #include "nqInternal/records/Allocation.h"
@@ -183,6 +184,30 @@ void sumBicubic(Points points, const Pair (*N)[4], double* const* R) {
   writePartials<K, kRational>(sum, R);
 }
 
+// ---- Where partials vanish
+
+// The length of the domain in a direction, with the sign that leads from x to the inside, or to the
+// given side of x.
+inline double inward(double lo, double hi, double x, int side = 1) {
+  return x >= hi || (side < 0 && x > lo) ? lo - hi : hi - lo;
+}
+
+inline constexpr double kInside = 5e-3;  // of the domain: a little way
+
+// A profile may stand still, as a cubic does at an end whose handle lies in it. Its partial
+// vanishes there though the surface goes on, and takes the value that it has a little way inside,
+// as the second partial tells it. At a pole, where the parameter moves nothing, both vanish and
+// stay. True for a change.
+inline bool leaveStandstill(double inward, const double* second, double* first) {
+  constexpr double kOn = 1e-9, kNear = 1e-6;  // of the domain
+  const double size = nq_v_dot(second, second, 3), near = kNear * inward;
+  if (!(nq_v_dot(first, first, 3) < near * near * size)) return false;
+  const double from = nq_v_dot(first, second, 3) / size;  // the way from the standstill
+  if (std::abs(from) > kOn * std::abs(inward)) inward = std::copysign(inward, from);
+  nq_V_peq(kInside * inward, second, first, 3);
+  return true;
+}
+
 // ---- Normals
 
 // The normal on or next to an edge that is one point, from what `surface` tells (see unitNormal).
@@ -199,20 +224,21 @@ template <class Surface>
   constexpr double kOn = 1e-8;
   const double range = hi[dir] - lo[dir];
   const bool atMaximum = 2 * uv[dir] > lo[dir] + hi[dir];
-  double on[2] = {uv[0], uv[1]}, edge[2][3], mixed[3], growth[3];
+  double on[2] = {uv[0], uv[1]}, edge[6][3], growth[3];
   on[dir] = atMaximum ? hi[dir] : lo[dir];
   const double way = atMaximum ? hi[dir] - uv[dir] : uv[dir] - lo[dir];
   if (way > kNear * range) return false;
-  surface.partials(on, edge[0], edge[1], mixed);
-  const double* noise = edge[1 - dir];
+  surface.evaluate(on, edge);
+  const double *noise = edge[2 - dir], *across = edge[1 + dir], *mixed = edge[4];
   if (way > kOn * range)
     nq_V_AmB(S[1 - dir], noise, growth, 3);
   else
     nq_V_aA(atMaximum ? -1 : 1, mixed, growth, 3);
-  // A thin strip has a short edge too, but does not widen from there.
-  if (!(nq_v_len(mixed, 3) * range > 10 * nq_v_len(noise, 3))) return false;
-  const bool exact = nq_v_len(noise, 3) * (hi[1 - dir] - lo[1 - dir]) <=
-                     NQ_tol_mach10 * nq_v_len(edge[dir], 3) * range;
+  // A thin strip has a short edge too, but does not widen from there. Nor does the partial of a
+  // profile that stands still, but for rounding.
+  const double size = nq_v_len(across, 3) * range / (hi[1 - dir] - lo[1 - dir]);
+  if (!(nq_v_len(mixed, 3) * range > 10 * nq_v_len(noise, 3) + 1e-9 * size)) return false;
+  const bool exact = nq_v_len(noise, 3) <= NQ_tol_mach10 * size;
   if (!exact && !surface.isPole(dir, atMaximum)) return false;
   double limit[3];
   dir == 0 ? nq_V_AxB(S[0], growth, limit) : nq_V_AxB(growth, S[1], limit);
@@ -222,30 +248,32 @@ template <class Surface>
   return true;
 }
 
-// Where the sides of a corner run on into each other, as those of a disc do, so do the partials,
-// and their product is only rounding. The one a little way inside points as the normal does.
+// What Su x Sv grows by towards the inside.
 template <class Surface>
-[[gnu::noinline]] void lookInsideCorner(const Surface& surface, const double* lo, const double* hi,
-                                        const double* uv, double* N) {
-  constexpr double kInside = 1e-6;  // of the domain
-  double at[2], Su[3], Sv[3];
-  for (int dir : {0, 1}) {
-    const double step = kInside * (hi[dir] - lo[dir]);
-    if (std::min(uv[dir] - lo[dir], hi[dir] - uv[dir]) > step) return;
-    at[dir] = 2 * uv[dir] > lo[dir] + hi[dir] ? hi[dir] - step : lo[dir] + step;
+[[gnu::noinline]] void growthOfProduct(const Surface& surface, const double* lo, const double* hi,
+                                       const double* uv, double* N) {
+  double S[6][3], growth[2][3] = {}, product[3];
+  surface.evaluate(uv, S);
+  for (int j : {0, 1}) {
+    const double way = inward(lo[j], hi[j], uv[j], surface.side(j));
+    for (int i : {0, 1}) nq_V_peq(way, S[3 + i + j], growth[i], 3);
   }
-  surface.partials(at, Su, Sv, nullptr);
-  nq_V_AxB(Su, Sv, N);
+  nq_V_AxB(growth[0], S[2], N);
+  nq_V_AxB(S[1], growth[1], product);
+  nq_V_ApB(N, product, N, 3);
+  nq_V_AxB(growth[0], growth[1], product);
+  nq_V_peq(1e-9, product, N, 3);  // counts only where both partials vanish
 }
 
-// The unit normal from the partials at uv, or its limit where one of them vanishes. False when
+// The unit normal from the partials at uv, or its limit where they don't span a plane. False when
 // there is none; N is then the plain product. lo and hi are the ends of the domain. `surface` is
-// asked only next to such places: partials(uv, Su, Sv, Suv) and isPole(dir, atMaximum).
+// asked only next to such places: evaluate(uv, S) gives P, Su, Sv, Suu, Suv, Svv; isPole(dir,
+// atMaximum); side(dir) is that of a knot on which uv may lie.
 template <class Surface>
 bool unitNormal(const Surface& surface, const double* lo, const double* hi, const double* uv,
                 const double* Su, const double* Sv, double* N) {
   // Parameters may be degrees or radians: compare what the partials amount to over the domain.
-  const double lu = nq_v_len(Su, 3), lv = nq_v_len(Sv, 3), tol = NQ_tol_mach10;
+  const double lu = nq_v_len(Su, 3), lv = nq_v_len(Sv, 3);
   const double wu = lu * (hi[0] - lo[0]), wv = lv * (hi[1] - lo[1]);
   const int dir = wv <= wu ? 0 : 1;
   const double shorter = std::min(wu, wv), longer = std::max(wu, wv);
@@ -254,22 +282,18 @@ bool unitNormal(const Surface& surface, const double* lo, const double* hi, cons
   if (shorter < 1e-2 * longer && normalAtPole(surface, lo, hi, uv, dir, S, N)) return true;
 
   nq_V_AxB(Su, Sv, N);
-  if (shorter > tol * longer) {
-    constexpr double kParallel = 1e-9;  // sine
-    if (!(nq_v_len(N, 3) > kParallel * lu * lv)) lookInsideCorner(surface, lo, hi, uv, N);
-    const double length = nq_v_len(N, 3);
-    if (!(length > tol * lu * lv)) return false;
+  constexpr double kParallel = 1e-9;  // sine
+  const double length = nq_v_len(N, 3);
+  if (shorter > NQ_tol_mach10 * longer && length > kParallel * lu * lv) {
     nq_V_aA(1 / length, N, N, 3);
     return true;
   }
-  // A partial vanishes in one place only. It grows along the mixed one, towards the inside.
-  double Suv[3], limit[3];
-  surface.partials(uv, nullptr, nullptr, Suv);
-  dir == 0 ? nq_V_AxB(Su, Suv, limit) : nq_V_AxB(Suv, Sv, limit);
-  const double length = nq_v_len(limit, 3);
-  if (!(length > tol * std::max(lu, lv) * nq_v_len(Suv, 3))) return false;
-  const bool atMaximum = 2 * uv[dir] > lo[dir] + hi[dir];
-  nq_V_aA((atMaximum ? -1 : 1) / length, limit, N, 3);
+  // A partial vanishes, or both run alike, as in the corners of a disc.
+  double limit[3];
+  growthOfProduct(surface, lo, hi, uv, limit);
+  const double growth = nq_v_len(limit, 3);
+  if (!(growth * (hi[0] - lo[0]) * (hi[1] - lo[1]) > kParallel * longer * longer)) return false;
+  nq_V_aA(1 / growth, limit, N, 3);
   return true;
 }
 

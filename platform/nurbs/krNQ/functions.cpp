@@ -214,10 +214,15 @@ bool newtonIterationSrfProjection(const nqCompactSurface& s, nqCompactSurfaceEva
     const auto& [s, context] = *static_cast<const Surface*>(data);
     s.eval(context, x[0], x[1], S[0], S[1], S[2], S[3], S[4], S[5]);
   };
+  const auto inward = [](const void* data, int dir, double x) {
+    const nqCompactSurface& s = static_cast<const Surface*>(data)->s;
+    return nqi::KnotBasis::inward(dir ? s.knotsV : s.knotsU, dir ? s.nV : s.nU, x, 1);
+  };
   const nqi::Searched searched{{s.knotsU[0], s.knotsV[0]},
                                {s.knotsU[s.nU], s.knotsV[s.nV]},
                                {s.formU > 0, s.formV > 0},
                                evaluate,
+                               inward,
                                &surface};
   double d2;
   return nqi::searchNear(searched, P, 50, uv, &d2);

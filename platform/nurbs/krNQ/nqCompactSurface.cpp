@@ -226,7 +226,9 @@ int nqCompactSurface::evalNormal(nqCompactSurfaceEval* context, double u, double
     void evaluate(const double* at, double (*S)[3]) const {
       s.eval(context, at[0], at[1], S[0], S[1], S[2], S[3], S[4], S[5]);
     }
-    int side(int) const { return 1; }
+    double inward(int dir, double x) const {
+      return nqi::KnotBasis::inward(dir ? s.knotsV : s.knotsU, dir ? s.nV : s.nU, x, 1);
+    }
     bool isPole(int dir, bool atMaximum) const {
       if (!s.m_polesKnown) s.determineSingularities();
       return __atomic_load_n(dir == 0 ? &s.poleU : &s.poleV, __ATOMIC_RELAXED) & (1 << atMaximum);

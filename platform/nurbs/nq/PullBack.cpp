@@ -8,6 +8,7 @@
 #include "nq/nq_surface.h"
 #include "nqInternal/fitting/KnotReduction.h"
 #include "nqInternal/records/Box.h"
+#include "nqInternal/records/NetWalking.h"
 #include "nqInternal/search/NearestPoint.h"
 #include "nqInternal/search/PatchTree.h"
 #include "nqInternal/splines/Creases.h"
@@ -205,8 +206,7 @@ class PullBack {
   bool evaluate(const Foot& foot, double* P, double (*S)[3]) const {
     const double uv[2] = {wrap(foot.uv[0], 0), wrap(foot.uv[1], 1)};
     const int status = nq_eval2_2(uv[0], uv[1], m_s, P, S[0], S[1], S[2], S[3], S[4]);
-    for (int i : {0, 1})
-      nqi::leaveStandstill(nqi::inward(m_domain[i], m_domain[2 + i], uv[i]), S[2 + 2 * i], S[i]);
+    for (int i : {0, 1}) nqi::leaveStandstill(nqi::inward(m_s, i, uv[i]), S[2 + 2 * i], S[i]);
     return status == 0;
   }
 

@@ -5,6 +5,7 @@
 #include "nq/nq_curve.h"
 #include "nq/nq_surface.h"
 #include "nqInternal/records/Allocation.h"
+#include "nqInternal/records/NetWalking.h"
 #include "nqInternal/search/NearestPoint.h"
 #include "nqInternal/search/PatchTree.h"
 #include "nqInternal/splines/SurfacePartials.h"
@@ -132,7 +133,7 @@ class Descent {
     derive(g, H, G);
     for (int i : {0, 1})  // or no step leads away from where a profile stands still
       if (G[i][i] <= 1e-6 * G[1 - i][1 - i] &&
-          nqi::leaveStandstill(nqi::inward(low(i), high(i), p.x[i]), p.S[3 + 2 * i], p.S[1 + i]))
+          nqi::leaveStandstill(m_s.inward(m_s.surface, i, p.x[i]), p.S[3 + 2 * i], p.S[1 + i]))
         derive(g, H, G);
     for (int free : {0, 1}) {
       const int across = 1 - free;
@@ -255,10 +256,14 @@ bool nqi::searchNear(const nq_surface* s, const double* P, int steps, double* uv
     nq_eval2_2(x[0], x[1], static_cast<const nq_surface*>(surface), S[0], S[1], S[2], S[3], S[4],
                S[5]);
   };
+  const auto inward = [](const void* surface, int dir, double x) {
+    return nqi::inward(static_cast<const nq_surface*>(surface), dir, x);
+  };
   const Searched searched{{*s->first->ku, *s->first->kv},
                           {*s->end->ku, *s->end->kv},
                           {s->formu > 0, s->formv > 0},
                           evaluate,
+                          inward,
                           s};
   return searchNear(searched, P, steps, uv, d2);
 }

@@ -164,7 +164,9 @@ bool unitNormal(const nq_surface* s, double u, double v, Sides side, const doubl
       double* const R[] = {S[0], S[1], S[2], S[3], S[4], S[5]};
       ::evaluate<2>(at[0], at[1], s, sides, R);
     }
-    int side(int dir) const { return dir == 0 ? sides.u : sides.v; }
+    double inward(int dir, double x) const {
+      return nqi::inward(s, dir, x, dir == 0 ? sides.u : sides.v);
+    }
     // Told by the points, since whoever moves them need not have set the pole words anew.
     bool isPole(int dir, bool atMaximum) const {
       return nq_q_srf_sing(s, dir == 0 ? (atMaximum ? 1 : 3) : (atMaximum ? 2 : 0));
@@ -208,6 +210,17 @@ int evaluateOffset(double u, double v, const nq_osrf* offset, Sides side, double
 }
 
 }  // namespace
+
+double nqi::inward(const nq_surface* s, int dir, double x, int side) {
+  const Steps steps(s);
+  int status = 0;
+  const nq_snd* node = dir == 0 ? findSpan<kU>(s->first, steps.u, s->nsu, x, side, status)
+                                : findSpan<kV>(s->first, steps.v, s->nsv, x, side, status);
+  const auto knot = [dir](const nq_snd* at) { return dir == 0 ? *at->ku : *at->kv; };
+  const double range = knot(s->end) - knot(s->first);
+  if (!node) return range;
+  return std::copysign(range, knot(node) + knot(dir == 0 ? node->nu : node->nv) - 2 * x);
+}
 
 int nqi::evalSides(const nq_surface* s, double u, double v, int sideU, int sideV, double* P,
                    double* Su, double* Sv) {
@@ -291,13 +304,11 @@ int nqi::evalSidesNormal(const nq_ob* ob, double u, double v, int sideU, int sid
   double Suu[3], Svv[3];
   double* const R[] = {nullptr, nullptr, nullptr, Suu, nullptr, Svv};
   evaluate<2>(u, v, s, {sideU, sideV}, R);
-  const auto leave = [tol](double inward, const double* second, double* first) {
-    // From a standstill, kInside of this leads a tenth of the tolerance away.
-    const double most = std::sqrt(0.2 * tol / nq_v_len(second, 3)) / kInside;
-    leaveStandstill(std::clamp(inward, -most, most), second, first);
+  const auto aTenth = [tol](const double* second) {  // leads that far from a standstill
+    return std::sqrt(0.2 * tol / nq_v_len(second, 3));
   };
-  leave(inward(d[0], d[2], u, sideU), Suu, Su);
-  leave(inward(d[1], d[3], v, sideV), Svv, Sv);
+  leaveStandstill(inward(s, 0, u, sideU), Suu, Su, aTenth(Suu));
+  leaveStandstill(inward(s, 1, v, sideV), Svv, Sv, aTenth(Svv));
   return status;
 }
 

@@ -154,12 +154,15 @@ TEST(SurfaceEvaluation, NormalWhereAProfileStandsStill) {
   const double O[3] = {}, Z[3] = {0, 0, 1};
   const Spline upright = penLines({{2, 0, 0}, {2, 0, 3}});
   const Surface turned(nq_srf_rev_seg_fit(upright, O, Z, 0, 2 * pi, 0, 0, nullptr));
+  const Surface far(nq_srf_copy(turned));
+  const double away[3] = {1e5, -1e5, 0};
+  nq_translate(far, away);
   const Surface sheet(nq_get_bi_Bez(3, 3, 0, 0, 3));  // stands still in both directions
   int i = 0;
   for (nq_snd* row = sheet->first; row; row = row->nu)
     for (nq_snd* node = row; node; node = node->nv, ++i)
       node->crd[0] = i / 8, node->crd[1] = i % 4 / 2;
-  for (const nq_surface* s : {+turned, +sheet}) {
+  for (const nq_surface* s : {+turned, +far, +sheet}) {
     const krNQ::nqCompactSurface compact(s);
     double d[4], first = 0;
     nq_domain(s, d);
@@ -169,8 +172,9 @@ TEST(SurfaceEvaluation, NormalWhereAProfileStandsStill) {
         double P[3], N[2][3];
         ASSERT_EQ(nq_eval2_0normal(u, v, s, 1, P, N[0]), 0) << f << ", " << g;
         ASSERT_EQ(compact.evalNormal(u, v, P, N[1]), 0) << f << ", " << g;
+        if (s == far) nq_V_AmB(P, away, P, 3);
         for (const double* n : N) {
-          const double out = s == turned ? (P[0] * n[0] + P[1] * n[1]) / 2 : n[2];
+          const double out = s == sheet ? n[2] : (P[0] * n[0] + P[1] * n[1]) / 2;
           if (first == 0) first = out;
           EXPECT_NEAR(std::abs(out), 1, 1e-9) << f << ", " << g;
           EXPECT_GT(out * first, 0) << f << ", " << g;
@@ -184,6 +188,10 @@ TEST(SurfaceEvaluation, NormalWhereAProfileStandsStill) {
   EXPECT_NEAR(N[1], -1, 1e-9);
   EXPECT_EQ(nq_eval2_normal(1, 0.5, corner, 1, N), 0);
   EXPECT_NEAR(N[0], 1, 1e-9);
+  // There is none where it does so on the axis, and rounding makes none.
+  const Surface cone(
+      nq_srf_rev_seg_fit(penLines({{0, 0, 2}, {1, 0, 0}}), O, Z, 0, 2 * pi, 0, 0, nullptr));
+  for (double v : {0.0, 1.0}) EXPECT_EQ(nq_eval2_0normal(0, v, cone, 1, nullptr, N), -1);
 }
 
 // Where two sides of a disc meet, they run on into each other.

@@ -242,6 +242,16 @@ TEST(SurfaceIntersection, Creases) {
   nq_delete(&zigzag);
 }
 
+// A copy somewhere else, whose control points are rounded.
+Surface moved(const nq_surface* s, double by, double rounding) {
+  Surface copy(nq_srf_copy(s));
+  std::mt19937 random(1);
+  for (nq_snd* row = copy->first; row; row = row->nu)
+    for (nq_snd* node = row; node; node = node->nv)
+      for (int i : {0, 1, 2}) node->crd[i] += by + rounding * (random() / 4294967296.0 - 0.5);
+  return copy;
+}
+
 // A gutter and a cup that a pen tool drew stand still where the base ends.
 TEST(SurfaceIntersection, ProfilesThatStandStillAreCrossed) {
   const Spline profile = penLines({{1, 0, 0}, {5, 0, 0}, {7, 0, 8}});
@@ -263,12 +273,16 @@ TEST(SurfaceIntersection, ProfilesThatStandStillAreCrossed) {
                {tube, {5, 2, 5}, {0, 1, 0}, 40},
                {leaning, {3, 0.1, 3}, {0, 1, 0}, 6},
                {large, {0, 400, 0}, {-7, 5, 3}, 207.4434}};
+  const struct {
+    double tol, by, rounding;
+  } places[] = {{1e-4, 0, 0}, {3e-7, 0, 0}, {1e-4, 0, 1e-7}, {1e-4, 1e5, 0}};
   for (const auto& c : cases)
-    for (double tol : {1e-4, 3e-7}) {
-      const Surface cutter = plane(c.C, c.N, 800);
-      nq_Hsegs h{c.s, +cutter, 0, tol, 0, nullptr};
+    for (const auto& [tol, by, rounding] : places) {
+      const Surface s = moved(c.s, by, rounding), cutter = moved(plane(c.C, c.N, 800), by, 0);
+      nq_Hsegs h{+s, +cutter, 0, tol, 0, nullptr};
       ASSERT_EQ(nq_xss_3cvs(&h), 0);
-      EXPECT_NEAR(checkedLength(h), c.length, 1e-3) << &c - cases << ", " << tol;
+      EXPECT_NEAR(checkedLength(h), c.length, 1e-3)
+          << &c - cases << ", " << tol << ", " << by << ", " << rounding;
       nq_db_Hsegs_contents(&h);
     }
 }

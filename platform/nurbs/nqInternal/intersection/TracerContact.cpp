@@ -4,6 +4,7 @@
 #include "nq/nq_surface.h"
 #include "nq/nq_vector.h"
 #include "nqInternal/intersection/Tracer.h"
+#include "nqInternal/records/NetWalking.h"
 #include "nqInternal/search/NearestPoint.h"
 #include "nqInternal/splines/SurfacePartials.h"
 
@@ -26,7 +27,7 @@ bool Sheet::shape(const double* uv, const Cell& cell, const double* E1, const do
   for (int dir : {0, 1}) in[dir] = std::clamp(uv[dir], cell.lo[dir], cell.hi[dir]);
   nq_eval2_2(in[0], in[1], m_base, P, D[0], D[1], D2[0], D2[1], D2[2]);
   if (nq_eval2_0normal(in[0], in[1], m_base, 1, P, N) != 0) return false;
-  for (int dir : {0, 1}) leaveStandstill(inward(low(dir), high(dir), in[dir]), D2[2 * dir], D[dir]);
+  for (int dir : {0, 1}) leaveStandstill(inward(m_base, dir, in[dir]), D2[2 * dir], D[dir]);
   if (!tangentStep(E1, D[0], D[1], a[0]) || !tangentStep(E2, D[0], D[1], a[1])) return false;
   const double L = nq_v_dot(D2[0], N, 3), M = nq_v_dot(D2[1], N, 3), K = nq_v_dot(D2[2], N, 3);
   const auto second = [&](const double* x, const double* y) {

@@ -11,6 +11,8 @@ struct Searched {
   bool wraps[2];
   // Point and partials up to the second ones in the order P, Su, Sv, Suu, Suv, Svv.
   void (*evaluate)(const void* surface, const double* uv, double (*S)[3]);
+  // The length of the domain in a direction, with the sign that leads from x into its span.
+  double (*inward)(const void* surface, int dir, double x);
   const void* surface;
 };
 

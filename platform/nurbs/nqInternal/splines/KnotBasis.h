@@ -76,6 +76,12 @@ class KnotBasis {
     return -1;
   }
 
+  // The length of the domain, with the sign that leads from t to the farther end of its span.
+  static double inward(const double* knots, int n, double t, int side) {
+    const int k = std::max(findSpan(knots, n, t, side), 0);
+    return std::copysign(knots[n] - knots[0], knots[k] + knots[k + 1] - 2 * t);
+  }
+
   int span() const { return m_span; }
   const double* functions() const { return m_functions; }  // as basis() lays them out
 

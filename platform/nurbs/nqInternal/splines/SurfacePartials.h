@@ -186,25 +186,18 @@ void sumBicubic(Points points, const Pair (*N)[4], double* const* R) {
 
 // ---- Where partials vanish
 
-// The length of the domain in a direction, with the sign that leads from x to the inside, or to the
-// given side of x.
-inline double inward(double lo, double hi, double x, int side = 1) {
-  return x >= hi || (side < 0 && x > lo) ? lo - hi : hi - lo;
-}
-
-inline constexpr double kInside = 5e-3;  // of the domain: a little way
-
 // A profile may stand still, as a cubic does at an end whose handle lies in it. Its partial
 // vanishes there though the surface goes on, and takes the value that it has a little way inside,
-// as the second partial tells it. At a pole, where the parameter moves nothing, both vanish and
-// stay. True for a change.
-inline bool leaveStandstill(double inward, const double* second, double* first) {
-  constexpr double kOn = 1e-9, kNear = 1e-6;  // of the domain
-  const double size = nq_v_dot(second, second, 3), near = kNear * inward;
-  if (!(nq_v_dot(first, first, 3) < near * near * size)) return false;
-  const double from = nq_v_dot(first, second, 3) / size;  // the way from the standstill
-  if (std::abs(from) > kOn * std::abs(inward)) inward = std::copysign(inward, from);
-  nq_V_peq(kInside * inward, second, first, 3);
+// as the second partial tells it, but grows by `most` of that one at most. At a pole, where the
+// parameter moves nothing, both vanish and stay. `inward` is the length of the domain, with the
+// sign that leads into the span. True for a change.
+inline bool leaveStandstill(double inward, const double* second, double* first,
+                            double most = HUGE_VAL) {
+  constexpr double kNear = 1e-6, kInside = 5e-3;  // of the domain
+  const double near = kNear * inward;
+  if (!(nq_v_dot(first, first, 3) < near * near * nq_v_dot(second, second, 3))) return false;
+  const double way = std::min(kInside * std::abs(inward), most);
+  nq_V_peq(std::copysign(way, inward), second, first, 3);
   return true;
 }
 
@@ -248,27 +241,39 @@ template <class Surface>
   return true;
 }
 
-// What Su x Sv grows by towards the inside.
+// The limit of the normal where the partials don't span a plane. False when there is none, as where
+// a turned profile stands still on its axis.
 template <class Surface>
-[[gnu::noinline]] void growthOfProduct(const Surface& surface, const double* lo, const double* hi,
-                                       const double* uv, double* N) {
-  double S[6][3], growth[2][3] = {}, product[3];
+[[gnu::noinline]] bool limitOfNormal(const Surface& surface, const double* uv, double* N) {
+  double S[6][3], way[2], growth[2][3] = {}, limit[3], more[3];
   surface.evaluate(uv, S);
-  for (int j : {0, 1}) {
-    const double way = inward(lo[j], hi[j], uv[j], surface.side(j));
-    for (int i : {0, 1}) nq_V_peq(way, S[3 + i + j], growth[i], 3);
+  for (int i : {0, 1}) {
+    way[i] = surface.inward(i, uv[i]);
+    leaveStandstill(way[i], S[3 + 2 * i], S[1 + i]);
   }
-  nq_V_AxB(growth[0], S[2], N);
-  nq_V_AxB(S[1], growth[1], product);
-  nq_V_ApB(N, product, N, 3);
-  nq_V_AxB(growth[0], growth[1], product);
-  nq_V_peq(1e-9, product, N, 3);  // counts only where both partials vanish
+  const double longer =
+      std::max(nq_v_len(S[1], 3) * std::abs(way[0]), nq_v_len(S[2], 3) * std::abs(way[1]));
+  const auto isPlane = [&] {
+    constexpr double kLeast = 1e-7;  // far from the origin, less is rounding
+    return nq_v_len(limit, 3) * std::abs(way[0] * way[1]) > kLeast * longer * longer;
+  };
+  nq_V_AxB(S[1], S[2], limit);
+  if (!isPlane()) {  // both run alike, as in the corners of a disc: what Su x Sv grows by
+    for (int i : {0, 1})
+      for (int j : {0, 1}) nq_V_peq(way[j], S[3 + i + j], growth[i], 3);
+    nq_V_AxB(growth[0], S[2], limit);
+    nq_V_AxB(S[1], growth[1], more);
+    nq_V_ApB(limit, more, limit, 3);
+    if (!isPlane()) return false;
+  }
+  nq_V_aA(1 / nq_v_len(limit, 3), limit, N, 3);
+  return true;
 }
 
 // The unit normal from the partials at uv, or its limit where they don't span a plane. False when
 // there is none; N is then the plain product. lo and hi are the ends of the domain. `surface` is
 // asked only next to such places: evaluate(uv, S) gives P, Su, Sv, Suu, Suv, Svv; isPole(dir,
-// atMaximum); side(dir) is that of a knot on which uv may lie.
+// atMaximum); inward(dir, x) as leaveStandstill takes it.
 template <class Surface>
 bool unitNormal(const Surface& surface, const double* lo, const double* hi, const double* uv,
                 const double* Su, const double* Sv, double* N) {
@@ -282,18 +287,12 @@ bool unitNormal(const Surface& surface, const double* lo, const double* hi, cons
   if (shorter < 1e-2 * longer && normalAtPole(surface, lo, hi, uv, dir, S, N)) return true;
 
   nq_V_AxB(Su, Sv, N);
-  constexpr double kParallel = 1e-9;  // sine
+  // Far from the origin, rounding turns a partial that is much shorter than the other one.
+  constexpr double kShort = 1e-5, kParallel = 1e-9;  // sine
   const double length = nq_v_len(N, 3);
-  if (shorter > NQ_tol_mach10 * longer && length > kParallel * lu * lv) {
-    nq_V_aA(1 / length, N, N, 3);
-    return true;
-  }
-  // A partial vanishes, or both run alike, as in the corners of a disc.
-  double limit[3];
-  growthOfProduct(surface, lo, hi, uv, limit);
-  const double growth = nq_v_len(limit, 3);
-  if (!(growth * (hi[0] - lo[0]) * (hi[1] - lo[1]) > kParallel * longer * longer)) return false;
-  nq_V_aA(1 / growth, limit, N, 3);
+  if (!(shorter > kShort * longer && length > kParallel * lu * lv))
+    return limitOfNormal(surface, uv, N);
+  nq_V_aA(1 / length, N, N, 3);
   return true;
 }
 

@@ -131,10 +131,17 @@ class Descent {
     Place& p = m_here;
     double g[2], H[2][2], G[2][2];
     derive(g, H, G);
-    for (int i : {0, 1})  // or no step leads away from where a profile stands still
-      if (G[i][i] <= 1e-6 * G[1 - i][1 - i] &&
-          nqi::leaveStandstill(m_s.inward(m_s.surface, i, p.x[i]), p.S[3 + 2 * i], p.S[1 + i]))
-        derive(g, H, G);
+    // Or no step leads away from where a profile stands still. The partial is that of a place about
+    // as far from there as P is.
+    bool stands = false;
+    for (int i : {0, 1}) {
+      const double* second = p.S[3 + 2 * i];
+      if (!nqi::standsStill(high(i) - low(i), second, p.S[1 + i])) continue;
+      nqi::leaveStandstill(m_s.inward(m_s.surface, i, p.x[i]), second, p.S[1 + i],
+                           std::sqrt(2 * std::sqrt(p.d2) / nq_v_len(second, 3)));
+      derive(g, H, G);
+      stands = true;
+    }
     for (int free : {0, 1}) {
       const int across = 1 - free;
       const double range[2] = {high(free) - low(free), high(across) - low(across)};
@@ -186,8 +193,9 @@ class Descent {
         moved = std::max(moved, std::min(by, m_wraps[i] ? by : std::abs(x - p.x[i])));
         change += std::abs(d[i]) * std::sqrt(G[i][i]);
       }
-      const bool end = moved <= 0.1 * NQ_tol_knot || change <= 0.01 * NQ_tol_dist;
       evaluate(next);
+      const bool end =
+          moved <= 0.1 * NQ_tol_knot || change <= 0.01 * NQ_tol_dist || (stands && next.d2 == p.d2);
       const bool nearer = next.d2 <= p.d2;
       if (nearer) p = next;
       if (end) return settled();

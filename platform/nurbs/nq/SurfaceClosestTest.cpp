@@ -93,6 +93,18 @@ TEST(SurfaceClosest, ProfilesThatStandStill) {
   }
 }
 
+// A corner where a large wall stands still is a minimum, too.
+TEST(SurfaceClosest, FromAStartToACornerThatStandsStill) {
+  const Spline profile = penLines({{0, 0, 0}, {6000, 0, 0}, {6000, 4000, 0}});
+  const Surface wall(nq_srf_extr_bs(profile, Z, 8000, 0, 8));
+  for (int k = 1; k < 40; ++k) {
+    const double P[3] = {6000.0 + 70 * k, -30.0 * k, 1000};
+    double uv[2] = {1 + 0.02 * std::sin(k), 1.1};
+    EXPECT_EQ(rma_clspt_srf(wall, P, 50, uv), 0) << k;
+    EXPECT_NEAR(distanceAt(wall, uv, P), std::hypot(70 * k, 30 * k), 1e-6) << k;
+  }
+}
+
 // Seen from the upright side of its corner, a turned flange gets no nearer to a point on the flat
 // one.
 TEST(SurfaceClosest, PointsBesideARightAngledCorner) {

@@ -187,18 +187,23 @@ void sumBicubic(Points points, const Pair (*N)[4], double* const* R) {
 // ---- Where partials vanish
 
 // A profile may stand still, as a cubic does at an end whose handle lies in it. Its partial
-// vanishes there though the surface goes on, and takes the value that it has a little way inside,
-// as the second partial tells it, but grows by `most` of that one at most. At a pole, where the
-// parameter moves nothing, both vanish and stay. `inward` is the length of the domain, with the
-// sign that leads into the span. True for a change.
-inline bool leaveStandstill(double inward, const double* second, double* first,
+// vanishes there though the surface goes on. At a pole, where the parameter moves nothing, the
+// second one vanishes, too. `range` is the length of the domain.
+inline bool standsStill(double range, const double* second, const double* first) {
+  constexpr double kNear = 1e-6;
+  const double near = kNear * range;
+  return nq_v_dot(first, first, 3) < near * near * nq_v_dot(second, second, 3);
+}
+
+// Gives such a partial the value that it has a little way inside, as the second one tells it, but
+// `most` of that one at most. `inward` is the length of the domain, with the sign that leads into
+// the span.
+inline void leaveStandstill(double inward, const double* second, double* first,
                             double most = HUGE_VAL) {
-  constexpr double kNear = 1e-6, kInside = 5e-3;  // of the domain
-  const double near = kNear * inward;
-  if (!(nq_v_dot(first, first, 3) < near * near * nq_v_dot(second, second, 3))) return false;
+  constexpr double kInside = 5e-3;
+  if (!standsStill(inward, second, first)) return;
   const double way = std::min(kInside * std::abs(inward), most);
   nq_V_peq(std::copysign(way, inward), second, first, 3);
-  return true;
 }
 
 // ---- Normals

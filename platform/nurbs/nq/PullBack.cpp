@@ -28,13 +28,17 @@ constexpr double kOnCurve = 0.3;
 constexpr int kInner = 3;
 constexpr double kInnerAt[kInner] = {0.2, 0.5, 0.8};
 
+using Tree = std::optional<nqi::PatchTree>;  // built when first asked for
+
 // The caller's proposal if it leads onto the surface, else the nearest point of all.
-bool closest(nq_pullback* data, const double* P, double* uv) {
+bool closest(nq_pullback* data, const double* P, double* uv, Tree& tree) {
   double d2 = HUGE_VAL;
   if (data->guess && data->guess(P, uv, data) == 1 && std::isfinite(uv[0] + uv[1]) &&
       nqi::searchNear(data->srf, P, 40, uv, &d2) && d2 <= data->tol * data->tol)
     return true;
-  return rma_clspt_srf(data->srf, P, 0, uv) == 0;
+  if (!tree) tree.emplace(data->srf);
+  d2 = HUGE_VAL;
+  return nqi::closestPoint(*tree, data->srf, P, uv, &d2);
 }
 
 // The foot near uv from our own search, or from the caller's proposal where that one is nearer.
@@ -199,14 +203,16 @@ class PullBack {
   bool global(double t, double* uv) const {
     double C[3];
     nq_eval1_0(t, m_data->crv, C);
-    return closest(m_data, C, uv);
+    return closest(m_data, C, uv, m_tree);
   }
 
   // Point and partials; those of a profile that stands still from a little way inside.
   bool evaluate(const Foot& foot, double* P, double (*S)[3]) const {
     const double uv[2] = {wrap(foot.uv[0], 0), wrap(foot.uv[1], 1)};
     const int status = nq_eval2_2(uv[0], uv[1], m_s, P, S[0], S[1], S[2], S[3], S[4]);
-    for (int i : {0, 1}) nqi::leaveStandstill(nqi::inward(m_s, i, uv[i]), S[2 + 2 * i], S[i]);
+    for (int i : {0, 1})
+      if (nqi::standsStill(m_domain[2 + i] - m_domain[i], S[2 + 2 * i], S[i]))
+        nqi::leaveStandstill(nqi::inward(m_s, i, uv[i]), S[2 + 2 * i], S[i]);
     return status == 0;
   }
 
@@ -374,7 +380,7 @@ class PullBack {
       if (rma_clspt_crv(m_data->crv, P, 0, &t) != 0) continue;
       nq_eval1_1(t, m_data->crv, C, T);
       double foot[2], Q[3];
-      if (!closest(m_data, C, foot)) continue;
+      if (!closest(m_data, C, foot, m_tree)) continue;
       nq_eval2_0(foot[0], foot[1], m_s, Q);
       const double speed = nq_v_len(T, 3), half = speed > 0 ? 0.25 * m_tol / speed : 0;
       if (!(half > 0) || !(nq_v_dist(P, Q, 3) <= 0.25 * m_tol)) continue;
@@ -476,12 +482,18 @@ class PullBack {
     }
   }
 
+  // A right derivative may lead astray by more than a tenth, where the curve sets out slowly or
+  // turns back. But then it does so by a quarter of that on half the way, and a wrong one by half.
   bool leadsOn(const Foot& foot, const double* d, double step) const {
     double C[3], P[3], uv[2];
-    nq_eval1_0(foot.t + step, m_data->crv, C);
-    for (int c : {0, 1}) uv[c] = wrap(foot.uv[c] + step * d[c], c);
-    nq_eval2_0(uv[0], uv[1], m_s, P);
-    return nq_v_dist(P, C, 3) <= foot.gap + 0.1 * nq_v_dist(C, foot.P, 3);
+    const auto astray = [&](double by) {
+      nq_eval1_0(foot.t + by, m_data->crv, C);
+      for (int c : {0, 1}) uv[c] = wrap(foot.uv[c] + by * d[c], c);
+      nq_eval2_0(uv[0], uv[1], m_s, P);
+      return nq_v_dist(P, C, 3) - foot.gap;
+    };
+    const double whole = astray(step);
+    return whole <= 0.1 * nq_v_dist(C, foot.P, 3) || astray(0.5 * step) < 0.35 * whole;
   }
 
   // Where the feet come upon an edge they have a kink, and a span may swing over that edge however
@@ -523,6 +535,7 @@ class PullBack {
   std::vector<Foot> m_feet;
   std::vector<Pole> m_poles;
   bool m_line = false, m_missed = false;
+  mutable Tree m_tree;
   mutable std::optional<bool> m_hasCrease;  // found when first asked for
 };
 
@@ -595,8 +608,9 @@ int cwm_pullback_P_and_T(nq_pullback* data, const double* P, const double* T, do
                          int hint, double* uv, double* duv) {
   if (!data || !data->srf || !data->srf->first || data->srf->dim != 3 || !P || !uv) return -1;
   if (!std::isfinite(P[0] + P[1] + P[2])) return -1;
+  Tree tree;
   const bool found =
-      hint < 0 && std::isfinite(uv[0] + uv[1]) ? refine(data, P, uv) : closest(data, P, uv);
+      hint < 0 && std::isfinite(uv[0] + uv[1]) ? refine(data, P, uv) : closest(data, P, uv, tree);
   if (!found) return -1;
   double Su[3], Sv[3];
   nq_eval2_1(uv[0], uv[1], data->srf, nullptr, Su, Sv);
@@ -613,7 +627,8 @@ int cwm_ensure_uv_on_proper_seam(nq_pullback* data, int atStart, double lo, doub
   if (!on[0] && !on[1]) return 0;
   double C[3], inner[2], d[4];
   nq_eval1_0(atStart ? lo + 0.01 * (hi - lo) : hi - 0.01 * (hi - lo), data->crv, C);
-  if (!closest(data, C, inner)) return -1;
+  Tree tree;
+  if (!closest(data, C, inner, tree)) return -1;
   nq_domain(data->srf, d);
   int seam[2];
   nq_q_seam_P(data->srf, inner, &seam[0], &seam[1]);

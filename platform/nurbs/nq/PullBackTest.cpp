@@ -243,6 +243,24 @@ TEST(PullBack, LinesRoundTheCornerOfAWall) {
     }
 }
 
+// The lines of a pen tool set out slowly, and a plane takes them as they are.
+TEST(PullBack, PenLinesOnAPlane) {
+  const double A[3] = {-9, -9, 0}, B[3] = {9, -9, 0}, C[3] = {-9, 9, 0};
+  const Surface flat(nq_srf_pln(A, B, C));
+  const Spline line = penLines({{0, 0, 0}, {7, 2, 0}, {3, 8, 0}, {-5, 1, 0}});
+  nq_pullback data;
+  rma_pullback_record_init(&data, flat);
+  data.crv = line;
+  Spline uv;
+  int status = 0;
+  ASSERT_EQ(rma_pullback_guts(&data, 0, nullptr, nullptr, 3, nullptr, nullptr, 10, uv.address(), 0,
+                              &status),
+            0);
+  EXPECT_EQ(status, 0);
+  EXPECT_LE(uv->n, line->n);
+  EXPECT_LT(deviation(flat, line, uv), 1e-9);
+}
+
 // The feet come upon the edge with a kink, which no halving reaches.
 TEST(PullBack, CurveThatLeavesOverAnEdgeRightBehindItsStart) {
   const double Y[3] = {0, 1, 0};

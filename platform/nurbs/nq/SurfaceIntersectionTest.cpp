@@ -287,6 +287,31 @@ TEST(SurfaceIntersection, ProfilesThatStandStillAreCrossed) {
     }
 }
 
+// Before the joint the steps are as short as the tolerance, behind it they grow again.
+TEST(SurfaceIntersection, AProfileThatStandsStillOnOneSideOfAJoint) {
+  const double knots[] = {0, 0, 0, 1, 1, 1, 2, 2, 2};
+  Spline profile(nq_bs_array(3, 4, knots, 3));
+  nq_cnd* node = profile->first;
+  for (const auto& [x, z] : {std::pair{0, 0}, {5, 8}, {9, 4}, {9, 4}, {10, 3}, {11, 2}, {12, 0}}) {
+    node->crd[0] = 1000 * x, node->crd[2] = 1000 * z;
+    node = node->next;
+  }
+  const Surface wall(nq_srf_extr_bs(profile, Y, 8000, 0, 8));
+  for (int i = -10; i <= 10; ++i) {
+    const double C[3] = {7000, 4000, 4000}, N[3] = {0.02 * i, 1, 0.01 * i};
+    const Surface cutter = plane(C, N, 30000);
+    nq_Hsegs h{+wall, +cutter, 0, 1e-5, 0, nullptr};
+    ASSERT_EQ(nq_xss_3cvs(&h), 0);
+    ASSERT_EQ(h.n, 1) << i;
+    double d[2], from[2], to[2];
+    nq_domain(h.first->uv0, d);
+    nq_eval1_0(d[0], h.first->uv0, from);
+    nq_eval1_0(d[1], h.first->uv0, to);
+    EXPECT_NEAR(std::abs(to[0] - from[0]), 2, 1e-6) << i;
+    nq_db_Hsegs_contents(&h);
+  }
+}
+
 // Both surfaces are folded where the curve passes.
 TEST(SurfaceIntersection, CreasesThatMeet) {
   const double profile[][2] = {{0, 0}, {1, 1}, {3, 2}, {4, 5}};

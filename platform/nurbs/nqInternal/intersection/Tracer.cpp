@@ -632,6 +632,7 @@ Tracer::End Tracer::march(std::vector<Place>& path, const Cells& cells, int way,
     a = b;
     turned = turnAtJoint(a, cells, way) || (turned && !moved);
     step *= std::clamp(factor, 0.5, 2.0);
+    if (turned) step = std::max(step, 2 * least);  // short ones before the joint say nothing
   }
   return kNone;
 }

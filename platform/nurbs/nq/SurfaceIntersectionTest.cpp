@@ -312,6 +312,22 @@ TEST(SurfaceIntersection, AProfileThatStandsStillOnOneSideOfAJoint) {
   }
 }
 
+// They hold the seam, which is known first, and the curve goes on from there past the axis.
+TEST(SurfaceIntersection, PlanesThroughACupHardlyBesideItsAxis) {
+  for (int degree : {1, 3}) {
+    const Spline profile = linesAlong({{0, 0, 0}, {5, 0, 0}, {7, 0, 6}}, degree);
+    const Surface cup(nq_srf_rev_seg_fit(profile, O, Z, 0, 2 * pi, 0, 0, nullptr));
+    for (double beside : {0.0, 1e-6, -1e-6, -1e-5}) {
+      const double C[3] = {0, beside, 3};
+      const Surface cutter = plane(C, Y, 20);
+      nq_Hsegs h{+cup, +cutter, 0, 1e-4, 0, nullptr};
+      ASSERT_EQ(nq_xss_3cvs(&h), 0);
+      EXPECT_NEAR(checkedLength(h), 2 * (5 + std::hypot(2, 6)), 1e-3) << degree << ", " << beside;
+      nq_db_Hsegs_contents(&h);
+    }
+  }
+}
+
 // Both surfaces are folded where the curve passes.
 TEST(SurfaceIntersection, CreasesThatMeet) {
   const double profile[][2] = {{0, 0}, {1, 1}, {3, 2}, {4, 5}};

@@ -602,7 +602,9 @@ void SurfaceSurface::trace(const Place& x, Tracer::Cells cells) {
   const bool dips = fresh || (!path.places.empty() && flat(path));
   if (dips && !cells.contact && std::ranges::all_of(path.places, shallow))
     traceContact(path.places[path.places.size() / 2]);
-  if (fresh && keepUnshadowed({path}))
+  // Of one that runs along a known edge up to an axis, and on behind it, the rest may be new.
+  const bool ordinary = cells.beyond == 0 && !cells.contact;
+  if ((fresh || (ordinary && !path.places.empty() && !flat(path))) && keepUnshadowed({path}))
     crossEnds(path);
   else
     m_futile += path.tries;

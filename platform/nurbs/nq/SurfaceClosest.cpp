@@ -194,8 +194,8 @@ class Descent {
         change += std::abs(d[i]) * std::sqrt(G[i][i]);
       }
       evaluate(next);
-      const bool end =
-          moved <= 0.1 * NQ_tol_knot || change <= 0.01 * NQ_tol_dist || (stands && next.d2 == p.d2);
+      const bool isIdle = stands && next.d2 == p.d2;  // to and fro about the standstill
+      const bool end = moved <= 0.1 * NQ_tol_knot || change <= 0.01 * NQ_tol_dist || isIdle;
       const bool nearer = next.d2 <= p.d2;
       if (nearer) p = next;
       if (end) return settled();

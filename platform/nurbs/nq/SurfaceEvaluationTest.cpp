@@ -194,6 +194,13 @@ TEST(SurfaceEvaluation, NormalWhereAProfileStandsStill) {
   for (double v : {0.0, 1.0}) EXPECT_EQ(nq_eval2_0normal(0, v, cone, 1, nullptr, N), -1);
 }
 
+TEST(SurfaceEvaluation, NormalOfAStripFarThinnerThanTheTolerance) {
+  const double A[3] = {}, B[3] = {10, 0, 0}, C[3] = {0, 1e-7, 0};
+  double N[3];
+  EXPECT_EQ(nq_eval2_0normal(0.3, 0.4, Surface(nq_srf_pln(A, B, C)), 1, nullptr, N), 0);
+  EXPECT_NEAR(std::abs(N[2]), 1, 1e-9);
+}
+
 // Where two sides of a disc meet, they run on into each other.
 TEST(SurfaceEvaluation, NormalInTheCornersOfADisc) {
   const double O[3] = {}, Z[3] = {0, 0, 1};

@@ -251,16 +251,18 @@ template <class Surface>
 template <class Surface>
 [[gnu::noinline]] bool limitOfNormal(const Surface& surface, const double* uv, double* N) {
   double S[6][3], way[2], growth[2][3] = {}, limit[3], more[3];
+  double least = 1e-9;  // a strip may be that thin
   surface.evaluate(uv, S);
   for (int i : {0, 1}) {
     way[i] = surface.inward(i, uv[i]);
+    if (!standsStill(way[i], S[3 + 2 * i], S[1 + i])) continue;
     leaveStandstill(way[i], S[3 + 2 * i], S[1 + i]);
+    least = 1e-7;  // on an axis far from the origin, less is rounding
   }
   const double longer =
       std::max(nq_v_len(S[1], 3) * std::abs(way[0]), nq_v_len(S[2], 3) * std::abs(way[1]));
   const auto isPlane = [&] {
-    constexpr double kLeast = 1e-7;  // far from the origin, less is rounding
-    return nq_v_len(limit, 3) * std::abs(way[0] * way[1]) > kLeast * longer * longer;
+    return nq_v_len(limit, 3) * std::abs(way[0] * way[1]) > least * longer * longer;
   };
   nq_V_AxB(S[1], S[2], limit);
   if (!isPlane()) {  // both run alike, as in the corners of a disc: what Su x Sv grows by

@@ -1,8 +1,7 @@
 #include "modeldefn/fillet/rails/EndPace.h"
 
-#include "krNQ/SplineBasis.h"
+#include "modeldefn/fillet/records/KernelLists.h"
 #include "modeldefn/fillet/records/SideSurface.h"
-#include "nq/Ring.h"
 #include "nq/nq_curve.h"
 #include "nq/nq_fit.h"
 
@@ -62,37 +61,20 @@ class Piece {
   bool m_stands[2], m_isPoint = true;
 };
 
-// The curve cut where its splines may have corners, and so may stand still.
-std::vector<krNQ::OwnedSpline> piecesOf(const nq_curve* curve) {
-  std::vector<krNQ::OwnedSpline> pieces;
-  for (const nq_spline* spline : nqi::Ring(curve->first)) {
-    const krNQ::SplineBasis basis(spline);
-    double start = basis.knot(0);
-    for (int i = 1; i <= basis.spans(); ++i) {
-      const double t = basis.knot(i);
-      if (i < basis.spans() && basis.knot(i + basis.degree() - 1) != t) continue;
-      krNQ::OwnedSpline piece(nq_bs_trim(start, t, spline));
-      if (!piece) continue;
-      pieces.push_back(std::move(piece));
-      start = t;
-    }
-  }
-  return pieces;
-}
-
 }  // namespace
 
 krNQ::OwnedCurve leavingItsEnds(const nq_curve* curve, double tol) {
-  const std::vector<krNQ::OwnedSpline> pieces = piecesOf(curve);
-  krNQ::OwnedCurve result;
+  krNQ::OwnedCurve copy(nq_crv_copy(curve)), result;
+  const OwnedCurveList pieces(nq_crvl_crv(copy, 0, 0));  // a spline may stand still at its corners
   bool isSame = true, isPoint = true;
-  for (const krNQ::OwnedSpline& spline : pieces) {
-    const Piece piece(spline);
+  for (const nq_crvs* member : members(pieces)) {
+    const Piece piece(member->crv->first);
     isSame &= piece.leavesItsEnds() && !piece.isPoint();
     isPoint &= piece.isPoint();
   }
-  if (isSame || isPoint) return krNQ::OwnedCurve(nq_crv_copy(curve));
-  for (const krNQ::OwnedSpline& spline : pieces) {
+  if (isSame || isPoint) return copy;
+  for (const nq_crvs* member : members(pieces)) {
+    const nq_spline* spline = member->crv->first;
     Piece piece(spline);
     if (piece.isPoint()) continue;
     krNQ::OwnedSpline next =

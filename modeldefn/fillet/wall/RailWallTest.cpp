@@ -121,6 +121,15 @@ TEST(RailWall, StaysPlaneBesideSharpCorners) {
   }
 }
 
+TEST(RailWall, ASmoothRailMakesOneWallThoughItStartsWithoutAHandle) {
+  Curve rail(nq_crv_bs(shapes::bezier(2, {{0, 0}, {0, 0}, {10, 0}, {15, 5}}).release()));
+  nq_crv_app_bs(rail, shapes::bezier(2, {{15, 5}, {20, 10}, {25, 10}, {30, 10}}).release());
+  Wall wall(plane(), nq_crv_bs(nq_bs_crv(rail)));
+  wall.in.fit = {kSplitIntoPieces, 3};
+  ASSERT_EQ(wall.build({}), 1);
+  EXPECT_EQ(wall.header->filSrf->n, 1);
+}
+
 TEST(RailWall, ClosesWhereverTheOutlineBegins) {
   for (Outline outline : {Outline::kOval, Outline::kDrop, Outline::kStandingDrop})
     for (int split : {kSplitIntoPieces, kSplitAutomatic})

@@ -657,6 +657,25 @@ TEST(brep_fitter, ACircleTurnedAboutItsOwnMiddleIsABall) {
     }
 }
 
+// Halfway the two parts of its surface are nearer to each other than the tolerance.
+TEST(brep_fitter, ASlantedEllipseThatIsAlmostRoundIsNoBall) {
+  constexpr double kA = 1, kB = 1.005;
+  SolidMaker maker;
+  const auto ellipseAt = [&](double angle) -> kr::Reference<curve> {
+    return new ellipse(
+        maker.at({}, maker.toward(angle - 90), maker.toward(angle) + Vector(0, 0, 1)), kA, kB);
+  };
+  const Point tip(0, 0, kA * kB * std::sqrt(2 / (kA * kA + kB * kB)));
+  const auto meridian = [&](double angle) -> kr::Reference<edge> {
+    return new edge_curve(maker.vertexAt(Point() - tip.asVector()), maker.vertexAt(tip),
+                          ellipseAt(angle), true);
+  };
+  const auto fitter = fitAlone(kr::Reference(new face_surface(
+      turned(maker, ellipseAt(0)), true, {boundOf({forth(meridian(270)), back(meridian(0))})})));
+  EXPECT_TRUE(fitter->getShellFitValid());
+  EXPECT_NEAR(measure(*fitter).area, 3 * kPi, 0.1);
+}
+
 // Each profile goes on behind the axis, which it meets 2 above a circle of radius 1.
 TEST(brep_fitter, ADomeEndsWhereItsProfileMeetsTheAxis) {
   const SolidMaker frame;

@@ -229,9 +229,14 @@ bool hasNormalOf(const face_info& info, const surface_of_revolution& flat) {
   return flat.evalNormal(0, flat.vDomain().mid()) * area > 0;
 }
 
+// Whether both lie on each other. That is asked nearer to the tip between them than halfway, where
+// the parts of a slanted ellipse come close, too.
 bool areHalves(const std::vector<turned_surface>& parts, double tolerance) {
-  return parts.size() == 2 && gapTo(*parts[0], halfwayOn(*parts[1])) < tolerance &&
-         gapTo(*parts[1], halfwayOn(*parts[0])) < tolerance;
+  const auto isOnOther = [&](int i, double share) {
+    const auto [from, to] = parts[i]->vDomain().getRange();
+    return gapTo(*parts[1 - i], parts[i]->evalPoint(0, std::lerp(from, to, share))) < tolerance;
+  };
+  return parts.size() == 2 && isOnOther(0, 0.7) && isOnOther(1, 0.3);
 }
 
 // If the bounds don't tell, the half on which the profile begins is meant; if it begins at a tip,

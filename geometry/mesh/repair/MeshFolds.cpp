@@ -229,7 +229,7 @@ class Unfolding {
 
 bool meshRemoveFolds(CompactMesh& mesh, double angleDegrees) {
   const double leastCosine = -std::cos(angleDegrees / 180 * std::numbers::pi);
-  const MeshPlaces places = MeshSeams(mesh).join();
+  const MeshPlaces places = MeshSeams(mesh, MeshSeams::kSeamsAndCuts).join();
   const CompactMesh joined = meshJoinPlaces(mesh, places);
   SimpleMeshCache cache;
   const kr::Reference<MeshAdjTris> adjacency = cache.getAdjTris(joined);

@@ -261,7 +261,8 @@ TEST(SurfaceIntersection, ProfilesThatStandStillAreCrossed) {
       cup(nq_srf_rev_seg_fit(profile, O, Z, 0, 2 * pi, 0, 0, nullptr)),
       tube(nq_srf_extr_bs(square, Y, 4, 0, 1)),
       leaning(nq_srf_extr_bs(penLines({{0, 0, 0}, {6, 0, 0}}), aslant, 7, 0, 1)),
-      large(nq_srf_extr_bs(penLines({{0, 0, 0}, {30.2, 0, 67.3}, {81.7, 0, 7.6}}), Y, 800, 0, 800));
+      large(nq_srf_extr_bs(penLines({{0, 0, 0}, {30.2, 0, 67.3}, {81.7, 0, 7.6}}), Y, 800, 0, 800)),
+      hull(nq_srf_extr_bs(penLines({{0, 0, 0}, {1500, 0, 0}}), Y, 1000, 0, 1));
   const double side = std::hypot(2, 8);
   const struct {
     nq_surface* s;
@@ -272,7 +273,8 @@ TEST(SurfaceIntersection, ProfilesThatStandStillAreCrossed) {
                {cup, {-2, 2, 0}, {1, 1, 0}, 2 * (4 + side)},
                {tube, {5, 2, 5}, {0, 1, 0}, 40},
                {leaning, {3, 0.1, 3}, {0, 1, 0}, 6},
-               {large, {0, 400, 0}, {-7, 5, 3}, 207.4434}};
+               {large, {0, 400, 0}, {-7, 5, 3}, 207.4434},
+               {hull, {750, 500, 0}, {0, 1, 0}, 1500}};
   const struct {
     double tol, by, rounding;
   } places[] = {{1e-4, 0, 0}, {3e-7, 0, 0}, {1e-4, 0, 1e-7}, {1e-4, 1e5, 0}};

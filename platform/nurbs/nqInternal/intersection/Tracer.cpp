@@ -593,9 +593,9 @@ Tracer::End Tracer::march(std::vector<Place>& path, const Cells& cells, int way,
       for (int dir : {0, 1})
         fastest = std::max(fastest, std::abs(a.d[s][dir]) / m_sheets[s]->span(dir));
     if (fastest * step > 1) step = 1 / fastest;  // details may be as small as a span
-    // Where a profile stands still the parameter races, and a cubic follows only in steps shorter
-    // than the tolerance.
-    const bool still = fastest * m_tol > 1e-6;
+    // Where a profile stands still the parameter races, so that it gets far in the least step. A
+    // cubic follows it only in steps shorter than the tolerance.
+    const bool still = fastest * least > 1e-6;
     if (!(step > (still ? std::min(least, 0.1 * m_tol) : least))) break;
 
     End end;

@@ -190,7 +190,7 @@ class Unfolding {
   // Where triangles lie on each other, a polygon may have been cut up wrongly. Then its corners are
   // right, and none may go far.
   void removeFold(TopoMeshEdge fold, double leastCosine) {
-    constexpr double kFlat = -0.9998;  // between normals: the triangles enclose a degree at most
+    constexpr double kFlat = -0.999;       // between normals: 2.6 degrees, more than count at first
     constexpr double kMostHeight = 0.005;  // of the part's area
     const bool isFlat = Trial(kFlat).foldBetween(fold, fold.twin()) > 0;
     const double most = kMostHeight * m_partAreas[fold.firstVertex().hash()];

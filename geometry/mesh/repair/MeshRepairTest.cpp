@@ -741,14 +741,16 @@ TEST(MeshRepair, PanelsWithTwoSidesKeepTheirCornersBesideAFold) {
   EXPECT_NEAR(areaOf(mesh), 12, 1e-4);
 }
 
-// Their vertices are right.
+// Their vertices are right, but for rounding.
 TEST(MeshRepair, PolygonsThatWereCutUpWronglyKeepTheirShape) {
-  CompactMesh mesh = test::makeBox({1, 1, 1});
-  for (const float z : {0, 1}) moveVertices(mesh, {1, 0, z}, {0.3f, 0.7f, z});
-  const double volume = volumeOf(mesh);
-  EXPECT_FALSE(removeFolds(mesh, 1));
-  EXPECT_EQ(countHoles(mesh), 0);
-  EXPECT_NEAR(volumeOf(mesh), volume, 1e-5);
+  for (const float rounding : {0.f, 0.006f}) {
+    CompactMesh mesh = test::makeBox({1, 1, 1});
+    for (const float z : {0, 1}) moveVertices(mesh, {1, 0, z}, {0.3f, 0.7f, z + rounding});
+    const double volume = volumeOf(mesh);
+    EXPECT_FALSE(removeFolds(mesh, 1.5));
+    EXPECT_EQ(countHoles(mesh), 0);
+    EXPECT_NEAR(volumeOf(mesh), volume, 1e-5);
+  }
 }
 
 TEST(MeshRepair, FlatTetrahedraStayAndAreTold) {

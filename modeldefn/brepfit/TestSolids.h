@@ -177,8 +177,10 @@ class SolidMaker {
   std::map<std::pair<vertex*, vertex*>, kr::Reference<edge>> m_lines;
 };
 
-inline kr::Reference<brep_fitter> fitterWithTolerance(double tolerance) {
+inline kr::Reference<brep_fitter> fitterWithTolerance(double tolerance, bool rational = true) {
   const kr::Reference<tolerance_table> table = tableWithTolerance(tolerance);
+  table->setAllowRationalCurves(rational);
+  table->setAllowRationalSurfaces(rational);
   return new brep_fitter(curve_fitter(table.get()), surface_fitter(table.get()), {});
 }
 

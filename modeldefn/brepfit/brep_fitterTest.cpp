@@ -43,8 +43,9 @@ kr::Reference<brep_fitter> fitSolid(const face_list& faces, double tolerance = 1
 }
 
 template <class Face>
-kr::Reference<brep_fitter> fitAlone(const kr::Reference<Face>& only, double tolerance = 1e-4) {
-  const kr::Reference<brep_fitter> fitter = fitterWithTolerance(tolerance);
+kr::Reference<brep_fitter> fitAlone(const kr::Reference<Face>& only, double tolerance = 1e-4,
+                                    bool rational = true) {
+  const kr::Reference<brep_fitter> fitter = fitterWithTolerance(tolerance, rational);
   fitter->add(only.get());
   EXPECT_TRUE(fitter->fitShell());
   return fitter;
@@ -635,6 +636,20 @@ TEST(brep_fitter, ATurnedRingThatCrossesItsAxisHasTwoParts) {
       EXPECT_NEAR(areas[0], areaTo(part.tip), 0.01 * areas[0]);
       EXPECT_NEAR(areas[1], areaTo(part.opposite), 0.01 * areas[1]);
     }
+  }
+}
+
+// Its seam edge goes right up to the tip, which an approximated ring has elsewhere.
+TEST(brep_fitter, ACapOfATurnedRingWithoutRationalCurves) {
+  for (const double away : {0.2, 0.3}) {
+    SolidMaker maker;
+    const double height = std::sqrt(1 - away * away);
+    const auto rim = maker.ring({}, 1 + away, 0),
+               seam = maker.arc({away, 0, 0}, {0, -1, 0}, {1 + away, 0, 0}, {0, 0, height});
+    const kr::Reference<face> cap = new face_surface(
+        turnedRing(maker, away, 1), true, {boundOf({forth(rim), forth(seam), back(seam)})});
+    const double area = 2 * kPi * (height + away * std::acos(-away));
+    EXPECT_NEAR(measure(*fitAlone(cap, 1e-4, false)).area, area, 0.01 * area);
   }
 }
 

@@ -109,10 +109,14 @@ std::vector<double> cutsAt(const std::vector<Point>& tips, const curve& profile)
 // The parts, of which the first holds the start of the profile. None if the profile doesn't meet
 // the axis or only ends there.
 std::vector<turned_surface> partsOf(const surface_of_revolution& turned,
-                                    const std::vector<Point>& points, curve_fitter fitter,
-                                    double tolerance) {
+                                    const std::vector<Point>& points, double tolerance) {
   kr::Reference<curve> profile = turned.getSweptCurve();
   if (!profile->isBounded()) profile = endedProfile(turned, points);
+  // An exact conic, whatever else is allowed: a part must end on the axis, not a tolerance off.
+  const kr::Reference table = new tolerance_table;
+  table->setFitTolerance(tolerance);
+  table->setAllowRationalCurves(true);
+  curve_fitter fitter(table.get());
   if (!profile || !fitter.fitCurve(profile.get())) return {};
   const kr::Reference<b_spline_curve> fitted = fitter.getSingleCurve();
   if (!fitted) return {};
@@ -296,7 +300,7 @@ void chooseTurnedPart(const brep_fitter_impl& fitter, face_info& info) {
   for (const face_bound_info& bound : info.bounds)
     std::ranges::copy(pointsOf(bound), std::back_inserter(points));
 
-  const std::vector<turned_surface> parts = partsOf(*turned, points, fitter.curveFitter, tolerance);
+  const std::vector<turned_surface> parts = partsOf(*turned, points, tolerance);
   if (parts.empty()) return;
   if (areHalves(parts, tolerance)) {
     info.part = halfMeant(info, *turned, parts, tolerance);

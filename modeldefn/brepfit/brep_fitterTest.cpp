@@ -604,6 +604,26 @@ TEST(brep_fitter, EdgesMayBeginWhereARingMeetsItsAxis) {
   }
 }
 
+// A quarter of the nose of a bullet: the inner part of such a ring.
+TEST(brep_fitter, EdgesMayMeetAtAPointedTip) {
+  for (const double away : {0.75, 0.79, 0.82})
+    for (const double angle : {0, 30}) {
+      SolidMaker maker;
+      const auto onRim = [&](double degrees) {
+        return Point() + maker.toward(degrees) * (1 - away);
+      };
+      const auto side = [&](double degrees) {
+        return maker.arc(Point() - maker.toward(degrees) * away, maker.toward(degrees - 90),
+                         onRim(degrees), {0, 0, std::sqrt(1 - away * away)});
+      };
+      const auto rim = maker.arc({}, {0, 0, 1}, onRim(angle), onRim(angle + 90));
+      const auto fitter = fitAlone(kr::Reference(
+          new face_surface(turnedRing(maker, away, 1), false,
+                           {boundOf({forth(rim), forth(side(angle + 90)), back(side(angle))})})));
+      EXPECT_LT(fitter->getShell()->face->bnd->te->tol, 1e-3) << away << ", " << angle;
+    }
+}
+
 // Around its axis, a circle cuts off the tip of the part on which it lies. A ring that touches the
 // axis has both tips of its one part there.
 TEST(brep_fitter, ATurnedRingThatCrossesItsAxisHasTwoParts) {

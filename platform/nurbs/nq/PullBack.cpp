@@ -352,6 +352,8 @@ class PullBack {
       Foot near = m_feet[i];
       near.t += 1e-3 * (m_feet[j].t - near.t);
       if (!follow(m_feet[j], near)) continue;
+      // From afar the search may pass the pole and end on its other side.
+      if (near.gap > 0.1 * m_tol) regain(m_feet[j], near, 0.5 * near.gap);
       m_feet[i].uv[free] = alike(near.uv[free], m_feet[j].uv[free], free);
       for (int side : {0, 1}) {  // they were found with another value of it
         m_feet[i].d[side][free] = 0;

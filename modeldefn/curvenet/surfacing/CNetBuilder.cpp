@@ -23,8 +23,11 @@ bool hasSoundCurves(const Topology& topology) {
 // A copy with the handles that a curve lacks, or null if it has both. Corners are often drawn with
 // handles that lie in them. Then the curve has no direction there, and surfaces have no normals.
 OwnedSpline withMissingHandles(const nq_spline* spline) {
-  constexpr double kShort = 0.1;  // of the distance at which points coincide: the curve stays
+  // Of the distance at which points coincide: the curve stays. With the span's share of the domain
+  // the speed stays below that distance, too, so that later stages take it for none.
+  constexpr double kShort = 0.1;
   std::vector<Vec> points = controlPoints(spline);
+  std::vector<double> breaks = breaksOf(spline);
   // A tiny first span has near points as well, but the curve has a direction there.
   const auto movesOn = [&](double t) {
     constexpr double kSlow = 0.1;  // of the mean speed
@@ -32,12 +35,13 @@ OwnedSpline withMissingHandles(const nq_spline* spline) {
            kSlow * polygonLength(points);
   };
   bool areMissing = false;
-  for (int end = 0; end < 2; ++end, std::ranges::reverse(points)) {
+  for (int end = 0; end < 2; ++end, std::ranges::reverse(points), std::ranges::reverse(breaks)) {
     const auto isAway = [&](const Vec& p) { return distance(p, points[0]) > NQ_tol_dist; };
     const auto next = std::ranges::find_if(points, isAway);
     if (next == points.end() || next == points.begin() + 1) continue;
     if (movesOn(domainOf(spline).at(end))) continue;
-    points[1] = points[0] + kShort * NQ_tol_dist * unit(*next - points[0]);
+    const double share = std::abs(breaks[1] - breaks[0]) / domainOf(spline).length();
+    points[1] = points[0] + kShort * share * NQ_tol_dist * unit(*next - points[0]);
     areMissing = true;
   }
   if (!areMissing) return {};

@@ -861,6 +861,15 @@ TEST(CNetBuilder, ABentCurveWithoutHandlesStaysWhereItIs) {
     }
 }
 
+TEST(CNetBuilder, ACurveOfSeveralPiecesMayEndWithoutAHandle) {
+  const auto topology = sketch(pentagon(), dome, 4);
+  const nq_cnd* end = nq_cnd_bs_right((*topology->getCurves().begin())->spline.get());
+  std::copy_n(end->crd, 3, end->prev->crd);
+  const OwnedNetwork network(CNetBuilder().build(*topology));
+  ASSERT_TRUE(network);
+  EXPECT_TRUE(meetsItsCurves(*network));
+}
+
 TEST(FaceSplit, ATriangleMayHaveAHalfRoundSide) {
   const auto halfCircle = [](const Vec& p) {
     return Vec(-std::cos(kPi * p.x), std::sin(kPi * p.x), 0);

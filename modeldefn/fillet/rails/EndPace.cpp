@@ -1,5 +1,8 @@
 #include "modeldefn/fillet/rails/EndPace.h"
 
+#include <set>
+
+#include "krNQ/SplineBasis.h"
 #include "modeldefn/fillet/records/KernelLists.h"
 #include "modeldefn/fillet/records/SideSurface.h"
 #include "nq/nq_curve.h"
@@ -61,6 +64,29 @@ class Piece {
   bool m_stands[2], m_isPoint = true;
 };
 
+// The spline with new pieces at ends where it stands still. The others stay: at joints of pieces
+// the pace may jump, which a fit of the whole doesn't follow.
+krNQ::OwnedSpline withNewEnds(const nq_spline* spline, double tol) {
+  const krNQ::SplineBasis basis(spline);
+  std::vector<double> joints{basis.knot(0)};
+  for (int i = 1; i <= basis.spans(); ++i)
+    if (i == basis.spans() || basis.knot(i + basis.degree() - 1) == basis.knot(i))
+      joints.push_back(basis.knot(i));
+  const std::set<double> cuts{joints[0], joints[1], *(joints.end() - 2), joints.back()};
+  const krNQ::OwnedCurve parts(nq_bld_crv(spline->dim));
+  for (auto cut = cuts.begin(); std::next(cut) != cuts.end(); ++cut) {
+    krNQ::OwnedSpline part(nq_bs_trim(*cut, *std::next(cut), spline));
+    if (!part) continue;
+    Piece piece(part);
+    if (piece.isPoint()) continue;
+    if (!piece.leavesItsEnds()) part = piece.fit(tol);
+    if (!part) return {};
+    if (spline->dim < part->dim) nq_bs_dim_down(part, spline->dim);
+    nq_crv_app_bs(parts, part.release());
+  }
+  return singleSpline(parts);
+}
+
 }  // namespace
 
 krNQ::OwnedCurve leavingItsEnds(const nq_curve* curve, double tol) {
@@ -75,12 +101,9 @@ krNQ::OwnedCurve leavingItsEnds(const nq_curve* curve, double tol) {
   if (isSame || isPoint) return copy;
   for (const nq_crvs* member : members(pieces)) {
     const nq_spline* spline = member->crv->first;
-    Piece piece(spline);
-    if (piece.isPoint()) continue;
-    krNQ::OwnedSpline next =
-        piece.leavesItsEnds() ? krNQ::OwnedSpline(nq_bs_copy(spline)) : piece.fit(tol);
+    if (Piece(spline).isPoint()) continue;
+    krNQ::OwnedSpline next = withNewEnds(spline, tol);
     if (!next) return {};
-    if (spline->dim < next->dim) nq_bs_dim_down(next, spline->dim);
     if (result)
       nq_crv_app_bs(result, next.release());
     else

@@ -191,6 +191,17 @@ TEST(Tube, FollowsACurveThatStandsStillWhereAPieceEnds) {
   }
 }
 
+// The first of its two pieces is ten times as long as the other.
+TEST(Tube, EndsWhereALineEndsThatStartsWithoutAHandle) {
+  Curve pieces(
+      nq_crv_bs(shapes::bezier(3, {{0, 0, 0}, {0, 0, 0}, {20 / 3.0, 0, 0}, {10, 0, 0}}).release()));
+  nq_crv_app_bs(pieces, shapes::bezier(3, {{10, 0, 0}, {11, 0, 0}}).release());
+  const Curve line(nq_crv_bs(nq_bs_crv(pieces)));
+  const Surfaces tube(zs_tube_from_crv(line, 1, nullptr, 3, 0, 0, 0, 0, kTol, 5, 3, 0, 0));
+  ASSERT_TRUE(tube);
+  for (int i = 0; i <= 100; ++i) EXPECT_NEAR(pointOn(tube, i / 100.0, 0).P.x, 5.5, 5.5 + kTol);
+}
+
 TEST(Tube, CrossesItselfWhereItIsTooThickForItsCurve) {
   const LeakWatch watch;
   const Curve shortSide = path({{0, 0, 0}, {10, 0, 0}, {10, 3, 0}, {0, 3, 0}}), ring = circle(10);

@@ -659,9 +659,10 @@ TEST(brep_fitter, ATurnedRingThatCrossesItsAxisHasTwoParts) {
   }
 }
 
-// Its seam edge goes right up to the tip, which an approximated ring has elsewhere.
+// Its seam edge goes right up to the tip, which an approximated ring has elsewhere. The first ring
+// is almost a ball, on whose parts approximated edges may lie alike.
 TEST(brep_fitter, ACapOfATurnedRingWithoutRationalCurves) {
-  for (const double away : {0.2, 0.3}) {
+  for (const double away : {-1e-4, 0.2, 0.3}) {
     SolidMaker maker;
     const double height = std::sqrt(1 - away * away);
     const auto rim = maker.ring({}, 1 + away, 0),
@@ -671,6 +672,16 @@ TEST(brep_fitter, ACapOfATurnedRingWithoutRationalCurves) {
     const double area = 2 * kPi * (height + away * std::acos(-away));
     EXPECT_NEAR(measure(*fitAlone(cap, 1e-4, false)).area, area, 0.01 * area);
   }
+}
+
+// Most of a ball, on the longer side of an arc that begins on the other.
+TEST(brep_fitter, ADomeMayBeTheLongerHalfOfItsArc) {
+  SolidMaker maker;
+  const kr::Reference<curve> ring = new circle(maker.at({}, {0, -1, 0}), 1);
+  const auto rim = maker.ring({0, 0, -0.5}, std::sqrt(0.75), 0);
+  const kr::Reference<face> dome = new face_surface(
+      turned(maker, new trimmed_curve(ring, 30, 240, true)), false, {boundOf({forth(rim)})});
+  EXPECT_NEAR(measure(*fitAlone(dome)).area, 3 * kPi, 0.1);
 }
 
 // The surface covers the ball twice, once with its normal inward.

@@ -302,15 +302,17 @@ void chooseTurnedPart(const brep_fitter_impl& fitter, face_info& info) {
 
   const std::vector<turned_surface> parts = partsOf(*turned, points, tolerance);
   if (parts.empty()) return;
-  if (areHalves(parts, tolerance)) {
-    info.part = halfMeant(info, *turned, parts, tolerance);
-  } else if (std::ranges::none_of(parts, [&](const turned_surface& part) {
-               return hasEdgeThroughTip(info, *part, tolerance);
-             })) {
-    const turned_surface part = partWith(points, parts, tolerance / 10);
-    if (part && turned.get() != whole) takeNormal(*part, *whole);
-    info.part = part;
-  }
+  const bool halves = areHalves(parts, tolerance);
+  if (!halves && std::ranges::any_of(parts, [&](const turned_surface& part) {
+        return hasEdgeThroughTip(info, *part, tolerance);
+      }))
+    return;
+  turned_surface part = halves ? nullptr : partWith(points, parts, tolerance / 10);
+  // Edges may lie a tolerance off their part, and one half may go on behind the other.
+  if (!part) part = partWith(points, parts, tolerance);
+  if (part && turned.get() != whole) takeNormal(*part, *whole);
+  if (!part && halves) part = halfMeant(info, *turned, parts, tolerance);
+  info.part = part;
 }
 
 }  // namespace krModelDefn::impl

@@ -684,6 +684,29 @@ TEST(brep_fitter, ADomeMayBeTheLongerHalfOfItsArc) {
   EXPECT_NEAR(measure(*fitAlone(dome)).area, 3 * kPi, 0.1);
 }
 
+// The face lies on the half to whose left its outline runs.
+TEST(brep_fitter, APanelMayRunMostOfTheWayRoundASymmetricProfile) {
+  constexpr double kTurn = 270;
+  for (const bool first : {true, false}) {
+    SCOPED_TRACE(testing::Message() << "first half " << first);
+    SolidMaker maker;
+    const auto corner = [&](double angle, double z) {
+      return Point(0, 0, z) + maker.toward(angle) * std::sqrt(1 - z * z);
+    };
+    const auto parallel = [&](double z) {
+      return maker.arc({0, 0, z}, {0, 0, 1}, corner(0, z), corner(kTurn, z));
+    };
+    const auto side = [&](double angle) {
+      return maker.arc({}, maker.toward(angle - 90), corner(angle, -0.9), corner(angle, 0.9));
+    };
+    const edge_list outline = {forth(parallel(-0.9)), forth(side(kTurn)), back(parallel(0.9)),
+                               back(side(0))};
+    const kr::Reference<face> panel =
+        new face_surface(turnedRing(maker, 0, 1), first, {boundOf(outline)});
+    EXPECT_NEAR(measure(*fitAlone(panel)).area, 2.7 * kPi, 0.1);
+  }
+}
+
 // The surface covers the ball twice, once with its normal inward.
 TEST(brep_fitter, ACircleTurnedAboutItsOwnMiddleIsABall) {
   for (const bool sense : {true, false})

@@ -243,11 +243,39 @@ bool areHalves(const std::vector<turned_surface>& parts, double tolerance) {
   return parts.size() == 2 && isOnOther(0, 0.7) && isOnOther(1, 0.3);
 }
 
+// Whether a loop runs counter-clockwise on the half. Null if it runs about the axis or near it,
+// where no angle tells the way.
+std::optional<bool> runsAboutNormalOf(const surface_of_revolution& half,
+                                      const std::vector<Point>& loop, double tolerance) {
+  const Line axis = axisOf(half);
+  std::vector<krLinear::Point2> feet;
+  for (const Point& p : loop) {
+    krLinear::Point2& foot = feet.emplace_back();
+    if (distanceFrom(axis, p) < 10 * tolerance || !half.project(p, foot.x, foot.y)) return {};
+  }
+  double turn = 0, area = 0;  // in degrees
+  for (std::size_t i = 0; i < feet.size(); ++i) {
+    const krLinear::Point2 &from = feet[i], &to = feet[(i + 1) % feet.size()];
+    const double step = std::remainder(to.x - from.x, 360);
+    if (std::abs(step) > 90) return {};
+    turn += step;
+    area -= step * (from.y + to.y);
+  }
+  if (feet.empty() || std::abs(turn) > 180) return {};
+  Point p;
+  Vector around, along;
+  half.eval(feet[0].x, feet[0].y, p, around, along);
+  return cross(around, along) * half.evalNormal(feet[0].x, feet[0].y) * area > 0;
+}
+
 // If the bounds don't tell, the half on which the profile begins is meant; if it begins at a tip,
 // the one on which the normal of the face points outward.
 turned_surface halfMeant(const face_info& info, const surface_of_revolution& turned,
                          const std::vector<turned_surface>& halves, double tolerance) {
   const surface_of_revolution& half = *halves[0];
+  if (info.bounds.size() == 1)
+    if (const auto isFirst = runsAboutNormalOf(half, pointsOf(info.bounds[0]), tolerance))
+      return halves[*isFirst ? 0 : 1];
   const parametric_domain v = half.vDomain();
   const Point start = half.evalPoint(0, v.min()), end = half.evalPoint(0, v.max());
   const Line axis = axisOf(half);

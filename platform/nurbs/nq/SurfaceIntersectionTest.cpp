@@ -330,6 +330,24 @@ TEST(SurfaceIntersection, PlanesThroughACupHardlyBesideItsAxis) {
   }
 }
 
+// The curve comes down one side, crosses a bit of the bottom at a small angle and goes up again.
+TEST(SurfaceIntersection, PlanesThatHardlyCutTheBottomOfACup) {
+  for (int degree : {1, 3}) {
+    const Spline profile = linesAlong({{0, 0, 0}, {4, 0, 0}, {5, 0, 8}}, degree);
+    const Surface cup(nq_srf_rev_seg_fit(profile, O, Z, 0, 2 * pi, 0, 0, nullptr));
+    for (double half : {0.3, 0.1, 0.03, 0.01}) {
+      SCOPED_TRACE(testing::Message() << degree << ' ' << half);
+      const double r = std::sqrt(16 - half * half), C[3] = {0.6 * r, 0.8 * r, 0}, N[3] = {3, 4, 5};
+      const Surface cutter = plane(C, N, 20);
+      nq_Hsegs h{+cup, +cutter, 0, 1e-5, 0, nullptr};
+      ASSERT_EQ(nq_xss_3cvs(&h), 0);
+      EXPECT_EQ(h.n, 1);
+      checkedLength(h);
+      nq_db_Hsegs_contents(&h);
+    }
+  }
+}
+
 // Both surfaces are folded where the curve passes.
 TEST(SurfaceIntersection, CreasesThatMeet) {
   const double profile[][2] = {{0, 0}, {1, 1}, {3, 2}, {4, 5}};

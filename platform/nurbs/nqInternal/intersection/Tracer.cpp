@@ -34,6 +34,7 @@ constexpr int kNewtonSteps = 20;
 // A place is on a joint within this share of the slack: ten times as much as Newton leaves. Where
 // the pace grows a thousandfold that is still within the tolerance.
 constexpr double kOnJoint = 0.01;
+constexpr double kCrossing = 1e-3;  // sine against a rim; noise is flatter
 
 // Tangents at both ends of a step: 20 degrees, so that the step cannot pass to another curve.
 constexpr double kLeastCosine = 0.94;
@@ -335,6 +336,14 @@ bool Tracer::reachLine(const Place& a, Place& b, const Cells& cells, int way, in
   return true;
 }
 
+// True when the curve leaves a place on a rim for the inside.
+bool Tracer::leadsInside(const Place& a, const Cells& cells, int way) const {
+  Place x = a;
+  if (!complete(x, cells)) return false;  // a joint may have given it the other side's directions
+  for (int s : {0, 1}) nq_V_peq(way * 2 * m_slack / kCrossing, x.d[s], x.uv[s], 2);
+  return worstRim(x, cells).out <= 0;
+}
+
 // Brings b back to the first rim on the way from a; false when that way is not clear.
 bool Tracer::cut(const Place& a, Place& b, const Cells& cells, int way) const {
   Place out = b;
@@ -346,6 +355,8 @@ bool Tracer::cut(const Place& a, Place& b, const Cells& cells, int way) const {
     if (!reachLine(a, out, cells, way, rim.sheet, rim.dir, bound)) break;
   }
   if (worstRim(out, cells).out <= m_slack) {
+    // A curve that sets out from a rim may come back to it within the step: then that is too long.
+    if (nq_v_dist(out.P, a.P, 3) <= m_slack && leadsInside(a, cells, way)) return false;
     b = out;
     return true;
   }
@@ -383,7 +394,6 @@ bool Tracer::reachSeam(const Place& a, Place& b, int way) const {
 // A path may end hardly beyond a rim, or waver about one that it runs along. It ends at one that it
 // crosses all the same.
 void Tracer::pullIn(Path& path) const {
-  constexpr double kCrossing = 0.01;  // sine against the rim; noise is flatter
   std::vector<Place>& places = path.places;
   for (int s : {0, 1})
     for (int dir : {0, 1}) {

@@ -58,6 +58,16 @@ class Descent {
     p.d2 = nq_v_dot(p.S[0], p.S[0], 3);
   }
 
+  // No step leads away from where a profile stands still, so the partial becomes that of a place
+  // about as far from there as P is. True for a change.
+  bool leaveStandstill(Place& p, int dir) const {
+    const double* second = p.S[3 + 2 * dir];
+    if (!nqi::standsStill(high(dir) - low(dir), second, p.S[1 + dir])) return false;
+    nqi::leaveStandstill(m_s.inward(m_s.surface, dir, p.x[dir]), second, p.S[1 + dir],
+                         std::sqrt(2 * std::sqrt(p.d2) / nq_v_len(second, 3)));
+    return true;
+  }
+
   // On an edge that is one point, the neighbouring tangents tell which way P lies: takes the free
   // parameter from them. False when the surface gets no nearer in any direction, or when the edge
   // isn't one point: a profile that repeats a point stands still there, too.
@@ -70,6 +80,7 @@ class Descent {
       p.x[free] = low(free) + i * (high(free) - low(free)) / n;
       evaluate(p);
       if (nq_v_dist(p.S[0], m_here.S[0], 3) > kNoisyPole * NQ_tol_dist) return false;
+      leaveStandstill(p, across);
       const double length = nq_v_len(p.S[1 + across], 3);
       const double along = nq_v_dot(p.S[0], p.S[1 + across], 3);
       const double towards = length > 0 ? -inward * along / length : 0;
@@ -77,6 +88,7 @@ class Descent {
     }
     m_here.x[free] = at;
     evaluate(m_here);
+    leaveStandstill(m_here, across);
     return best > 1e-12 * std::sqrt(m_here.d2);
   }
 
@@ -131,17 +143,9 @@ class Descent {
     Place& p = m_here;
     double g[2], H[2][2], G[2][2];
     derive(g, H, G);
-    // Or no step leads away from where a profile stands still. The partial is that of a place about
-    // as far from there as P is.
     bool stands = false;
-    for (int i : {0, 1}) {
-      const double* second = p.S[3 + 2 * i];
-      if (!nqi::standsStill(high(i) - low(i), second, p.S[1 + i])) continue;
-      nqi::leaveStandstill(m_s.inward(m_s.surface, i, p.x[i]), second, p.S[1 + i],
-                           std::sqrt(2 * std::sqrt(p.d2) / nq_v_len(second, 3)));
-      derive(g, H, G);
-      stands = true;
-    }
+    for (int i : {0, 1}) stands |= leaveStandstill(p, i);
+    if (stands) derive(g, H, G);
     for (int free : {0, 1}) {
       const int across = 1 - free;
       const double range[2] = {high(free) - low(free), high(across) - low(across)};

@@ -105,6 +105,18 @@ TEST(SurfaceClosest, FromAStartToACornerThatStandsStill) {
   }
 }
 
+// A cone that a pen tool drew stands still at its tip, in all directions.
+TEST(SurfaceClosest, FromTheTipOfACone) {
+  const Surface cone(nq_srf_rev_seg_fit(penLines({{0, 0, 8}, {6, 0, 0}}), O, Z, 0,
+                                        2 * std::numbers::pi, 0, 0, nullptr));
+  for (int k = 0; k < 40; ++k) {  // 1 off the side, 5 down from the tip
+    const double P[3] = {3.8 * std::cos(k), 3.8 * std::sin(k), 4.6};
+    double uv[2] = {0, 1};
+    EXPECT_EQ(rma_clspt_srf(cone, P, 50, uv), 0) << k;
+    EXPECT_NEAR(distanceAt(cone, uv, P), 1, 1e-9) << k;
+  }
+}
+
 // Seen from the upright side of its corner, a turned flange gets no nearer to a point on the flat
 // one.
 TEST(SurfaceClosest, PointsBesideARightAngledCorner) {

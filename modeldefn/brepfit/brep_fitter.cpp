@@ -1,7 +1,7 @@
 // The stages of a fit, each in a file of its own:
 //   records         the topology is mirrored, and each edge's curve is fitted once
 //   pcurve_edges    edges that are known only in (u, v) get a curve in space
-//   turned_profiles of a surface that meets its axis a face gets the part on which it lies
+//   turned_profiles a face gets the part of its surface on which it lies, if tips divide that
 //   tiny_edges      edges that are points for the tolerance leave their bounds
 //   face_surfaces   each face gets a patch around its bounds
 //   edge_splitting  edges are cut at kinks, and where they pass a seam or a pole of a patch

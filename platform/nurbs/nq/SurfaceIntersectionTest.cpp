@@ -321,6 +321,22 @@ TEST(SurfaceIntersection, ProfilesWithTinyHandles) {
   }
 }
 
+// The parameter races there, and must not swing out.
+TEST(SurfaceIntersection, ProfilesWhosePointsNearlyCoincide) {
+  for (double apart : {1e-8, 1e-7}) {
+    const Spline profile = bezier(3, {{0, 0, 0}, {apart, 0, 0}, {2 * apart, 0, 0}, {1, 0, 0}});
+    const Surface wall(nq_srf_extr_bs(profile, Y, 1, 0, 1));
+    const double C[3] = {0.5, 0.5, 0};
+    const Surface cutter = plane(C, Y, 9);
+    nq_Hsegs h{+wall, +cutter, 0, 3e-7, 0, nullptr};
+    ASSERT_EQ(nq_xss_3cvs(&h), 0);
+    ASSERT_EQ(h.n, 1);
+    const auto* uv = static_cast<const nq_spline*>(h.first->uv0->first);
+    for (const nq_cnd* node = uv->first; node; node = node->next) EXPECT_LE(node->crd[0], 1);
+    nq_db_Hsegs_contents(&h);
+  }
+}
+
 // Before the joint the steps are as short as the tolerance, behind it they grow again.
 TEST(SurfaceIntersection, AProfileThatStandsStillOnOneSideOfAJoint) {
   const double knots[] = {0, 0, 0, 1, 1, 1, 2, 2, 2};

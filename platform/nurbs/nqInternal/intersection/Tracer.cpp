@@ -391,6 +391,21 @@ bool Tracer::reachSeam(const Place& a, Place& b, int way) const {
   return found;
 }
 
+// Where points of a profile nearly coincide a parameter races, and a cubic that ends there would
+// swing far out.
+bool Tracer::races(const Place& from, const Place& end) const {
+  constexpr double kMost = 20;  // as fast as before
+  const double len = length(from, end);
+  for (int s : {0, 1}) {
+    const auto pace = [&](const double* d) {  // in spans
+      return std::hypot(d[0] / m_sheets[s]->span(0), d[1] / m_sheets[s]->span(1));
+    };
+    const double way[2] = {end.uv[s][0] - from.uv[s][0], end.uv[s][1] - from.uv[s][1]};
+    if (pace(end.d[s]) > kMost * std::max(pace(way) / len, pace(from.d[s]))) return true;
+  }
+  return false;
+}
+
 // A path may end hardly beyond a rim, or waver about one that it runs along. It ends at one that it
 // crosses all the same.
 void Tracer::pullIn(Path& path) const {
@@ -412,7 +427,10 @@ void Tracer::pullIn(Path& path) const {
       const Place last = places.back();
       if (nq_v_dot(end.T, last.T, 3) < 0) turnAround(end);
       const double gone = nq_v_dist(end.P, last.P, 3) + m_slack;
-      while (!places.empty() && nq_v_dist(places.back().P, last.P, 3) <= gone) places.pop_back();
+      auto rest = places.end();
+      while (rest != places.begin() && nq_v_dist(rest[-1].P, last.P, 3) <= gone) --rest;
+      if (rest != places.begin() && races(rest[-1], end)) continue;
+      places.erase(rest, places.end());
       places.push_back(end);
     }
 }
@@ -635,7 +653,7 @@ Tracer::End Tracer::march(std::vector<Place>& path, const Cells& cells, int way,
       if (turned) path.push_back(a);
       path.push_back(b);
       idle = 0;
-    } else if (path.size() > 1 && !turned) {
+    } else if (path.size() > 1 && !turned && !races(path.rbegin()[1], b)) {
       path.back() = b;
     }
     if (end != kNone) return end;

@@ -154,6 +154,7 @@ class Tracer {
   bool strays(const Place& a, Place& b, const Cells& cells, int way) const;
   bool reachLine(const Place& a, Place& b, const Cells& cells, int way, int sheet, int dir,
                  double bound) const;
+  bool races(const Place& from, const Place& end) const;
   bool leadsInside(const Place& a, const Cells& cells, int way) const;
   bool cut(const Place& a, Place& b, const Cells& cells, int way) const;
   bool findSaddle(const Place& a, const Cells& cells, int way, double step, Saddle& saddle) const;

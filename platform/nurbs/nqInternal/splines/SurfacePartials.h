@@ -190,7 +190,7 @@ void sumBicubic(Points points, const Pair (*N)[4], double* const* R) {
 // vanishes there though the surface goes on. At a pole, where the parameter moves nothing, the
 // second one vanishes, too. `range` is the length of the domain.
 inline bool standsStill(double range, const double* second, const double* first) {
-  constexpr double kNear = 1e-5;  // a cubic follows handles longer than that
+  constexpr double kNear = 1e-6;
   const double near = kNear * range;
   return nq_v_dot(first, first, 3) < near * near * nq_v_dot(second, second, 3);
 }

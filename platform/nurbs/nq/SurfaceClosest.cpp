@@ -63,9 +63,8 @@ class Descent {
   bool leaveStandstill(Place& p, int dir) const {
     const double* second = p.S[3 + 2 * dir];
     if (!nqi::standsStill(high(dir) - low(dir), second, p.S[1 + dir])) return false;
-    nqi::leaveStandstill(m_s.inward(m_s.surface, dir, p.x[dir]), second, p.S[1 + dir],
-                         std::sqrt(2 * std::sqrt(p.d2) / nq_v_len(second, 3)));
-    return true;
+    return nqi::leaveStandstill(m_s.inward(m_s.surface, dir, p.x[dir]), second, p.S[1 + dir],
+                                std::sqrt(2 * std::sqrt(p.d2) / nq_v_len(second, 3)));
   }
 
   // On an edge that is one point, the neighbouring tangents tell which way P lies: takes the free

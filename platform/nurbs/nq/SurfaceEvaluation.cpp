@@ -217,9 +217,9 @@ double nqi::inward(const nq_surface* s, int dir, double x, int side) {
   const nq_snd* node = dir == 0 ? findSpan<kU>(s->first, steps.u, s->nsu, x, side, status)
                                 : findSpan<kV>(s->first, steps.v, s->nsv, x, side, status);
   const auto knot = [dir](const nq_snd* at) { return dir == 0 ? *at->ku : *at->kv; };
-  const double range = knot(s->end) - knot(s->first);
-  if (!node) return range;
-  return std::copysign(range, knot(node) + knot(dir == 0 ? node->nu : node->nv) - 2 * x);
+  if (!node) return knot(s->end) - knot(s->first);
+  const double lo = knot(node), hi = knot(dir == 0 ? node->nu : node->nv);
+  return std::copysign(hi - lo, lo + hi - 2 * x);
 }
 
 int nqi::evalSides(const nq_surface* s, double u, double v, int sideU, int sideV, double* P,

@@ -289,6 +289,59 @@ TEST(SurfaceIntersection, ProfilesThatStandStillAreCrossed) {
     }
 }
 
+// Handles far shorter than their lines change nothing.
+TEST(SurfaceIntersection, ProfilesWithTinyHandles) {
+  const auto dish = [](const Spline& profile) {
+    return Surface(nq_srf_rev_seg_fit(profile, O, Z, 0, 2 * pi, 0, 0, nullptr));
+  };
+  const auto section = [](nq_surface* s, double slant) {
+    const double C[3] = {0, 0.5, 0}, N[3] = {slant, 1, slant};
+    const Surface cutter = plane(C, N, 30);
+    nq_Hsegs h{s, +cutter, 0, 1e-5, 0, nullptr};
+    EXPECT_EQ(nq_xss_3cvs(&h), 0);
+    const double length = checkedLength(h);
+    nq_db_Hsegs_contents(&h);
+    return length;
+  };
+  const std::vector<std::array<double, 3>> corners = {
+      {3, 0, 0}, {4, 0, 2}, {6, 0, 2}, {7, 0, 2}, {9, 0, 2}};
+  const Surface plain = dish(linesAlong(corners, 1));
+  for (double share : {1e-7, 1e-4}) {
+    const Spline profile = penLines(corners);
+    nq_cnd* node = profile->first;
+    for (size_t i = 1; i < corners.size(); ++i, node = node->next->next->next)
+      for (int c : {0, 2}) {
+        const double handle = share * (corners[i][c] - corners[i - 1][c]);
+        node->next->crd[c] += handle;
+        node->next->next->crd[c] -= handle;
+      }
+    const Surface drawn = dish(profile);
+    for (double slant : {-0.3, -0.1, 0.0, 0.2})
+      EXPECT_NEAR(section(drawn, slant), section(plain, slant), 1e-3) << share << ' ' << slant;
+  }
+}
+
+// A short span beside a long one is no standstill.
+TEST(SurfaceIntersection, WallsWithUnevenKnots) {
+  const double knots[] = {0, 0, 0, 1e-5, 1, 1e4, 1e4, 1e4};
+  const Spline profile(nq_bs_array(3, 3, knots, 3));
+  nq_cnd* node = profile->first;
+  for (const auto& [x, y] : {std::pair{-5, 0}, {-3, 3}, {-1, -2}, {1, 2}, {3, -3}, {5, 1}}) {
+    node->crd[0] = x, node->crd[1] = y;
+    node = node->next;
+  }
+  const Surface wall(nq_srf_extr_bs(profile, Z, 10, 0, 1));
+  for (int i = -10; i <= 10; ++i) {
+    const double C[3] = {0, 0, 5}, N[3] = {0.03 * i, 0.2, 1};
+    const Surface cutter = plane(C, N, 60);
+    nq_Hsegs h{+wall, +cutter, 0, 1e-5, 0, nullptr};
+    ASSERT_EQ(nq_xss_3cvs(&h), 0);
+    EXPECT_EQ(h.n, 1) << i;
+    EXPECT_GT(checkedLength(h), 10) << i;
+    nq_db_Hsegs_contents(&h);
+  }
+}
+
 // The parameter races there, and must not swing out.
 TEST(SurfaceIntersection, ProfilesWhosePointsNearlyCoincide) {
   for (double apart : {1e-8, 1e-7}) {

@@ -676,12 +676,15 @@ bool SurfaceSurface::adjoin(const Tracer::Path& first, const Tracer::Path& secon
   if (end.sine == 0 || start.sine == 0 || nq_v_dist(end.P, start.P, 3) > reach) return false;
   for (int s : {0, 1}) {
     const Sheet& sheet = m_sheets[s];
-    Sheet::Frame f;
-    sheet.frame(end.uv[s], sheet.whole(), f);
+    Sheet::Frame f[2];
+    sheet.frame(end.uv[s], sheet.whole(), f[0]);
+    sheet.frame(start.uv[s], sheet.whole(), f[1]);
     for (int dir : {0, 1}) {
       double jump = end.uv[s][dir] - start.uv[s][dir];
       if (sheet.closed(dir)) jump = std::remainder(jump, sheet.high(dir) - sheet.low(dir));
-      if (std::abs(jump) * nq_v_len(f.S[dir], 3) > m_tol + 4 * m_tracer.slack()) return false;
+      // Where one of them hardly moves with its parameter, a long jump is none in space.
+      const double pace = std::min(nq_v_len(f[0].S[dir], 3), nq_v_len(f[1].S[dir], 3));
+      if (std::abs(jump) * pace > m_tol + 4 * m_tracer.slack()) return false;
     }
   }
   return true;

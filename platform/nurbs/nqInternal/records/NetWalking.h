@@ -93,8 +93,8 @@ void gatherKnots(const nq_snd* node, ptrdiff_t step, int m, double* knots) {
 // be null.
 int evalSides(const nq_surface* s, double u, double v, int sideU, int sideV, double* P, double* Su,
               double* Sv);
-// The length of the domain in a direction, with the sign that leads from x to the farther end of
-// its span, or of the one on the given side.
+// The length of the span at x in a direction, or of the one on the given side, with the sign that
+// leads from x to its farther end.
 double inward(const nq_surface* s, int dir, double x, int side = 1);
 // Point, first partials and unit normal from the given sides, also of faces and offsets. Where a
 // profile stands still its partial is that of a place inside, a tenth of the tolerance away: from

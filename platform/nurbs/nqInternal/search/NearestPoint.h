@@ -11,7 +11,7 @@ struct Searched {
   bool wraps[2];
   // Point and partials up to the second ones in the order P, Su, Sv, Suu, Suv, Svv.
   void (*evaluate)(const void* surface, const double* uv, double (*S)[3]);
-  // The length of the domain in a direction, with the sign that leads from x into its span.
+  // The length of the span at x in a direction, with the sign that leads into it.
   double (*inward)(const void* surface, int dir, double x);
   const void* surface;
 };

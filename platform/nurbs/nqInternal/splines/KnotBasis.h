@@ -76,10 +76,10 @@ class KnotBasis {
     return -1;
   }
 
-  // The length of the domain, with the sign that leads from t to the farther end of its span.
+  // The length of the span, with the sign that leads from t to its farther end.
   static double inward(const double* knots, int n, double t, int side) {
     const int k = std::max(findSpan(knots, n, t, side), 0);
-    return std::copysign(knots[n] - knots[0], knots[k] + knots[k + 1] - 2 * t);
+    return std::copysign(knots[k + 1] - knots[k], knots[k] + knots[k + 1] - 2 * t);
   }
 
   int span() const { return m_span; }

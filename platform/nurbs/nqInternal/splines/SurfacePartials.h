@@ -188,7 +188,7 @@ void sumBicubic(Points points, const Pair (*N)[4], double* const* R) {
 
 // A profile may stand still, as a cubic does at an end whose handle lies in it. Its partial
 // vanishes there though the surface goes on. At a pole, where the parameter moves nothing, the
-// second one vanishes, too. `range` is the length of the domain.
+// second one vanishes, too. `range` is the length of the span.
 inline bool standsStill(double range, const double* second, const double* first) {
   constexpr double kNear = 1e-6;
   const double near = kNear * range;
@@ -196,14 +196,15 @@ inline bool standsStill(double range, const double* second, const double* first)
 }
 
 // Gives such a partial the value that it has a little way inside, as the second one tells it, but
-// `most` of that one at most. `inward` is the length of the domain, with the sign that leads into
-// the span.
-inline void leaveStandstill(double inward, const double* second, double* first,
+// `most` of that one at most. `inward` is the length of the span, with the sign that leads into it.
+// True for a change.
+inline bool leaveStandstill(double inward, const double* second, double* first,
                             double most = HUGE_VAL) {
   constexpr double kInside = 5e-3;
-  if (!standsStill(inward, second, first)) return;
+  if (!standsStill(inward, second, first)) return false;
   const double way = std::min(kInside * std::abs(inward), most);
   nq_V_peq(std::copysign(way, inward), second, first, 3);
+  return true;
 }
 
 // ---- Normals

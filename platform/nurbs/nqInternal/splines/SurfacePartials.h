@@ -188,7 +188,8 @@ void sumBicubic(Points points, const Pair (*N)[4], double* const* R) {
 
 // A profile may stand still, as a cubic does at an end whose handle lies in it. Its partial
 // vanishes there though the surface goes on. At a pole, where the parameter moves nothing, the
-// second one vanishes, too. `range` is the length of the span.
+// second one vanishes, too. `range` is the length of the span. That of the domain needs no search,
+// and tells where none is worthwhile: it finds all such places, and some others.
 inline bool standsStill(double range, const double* second, const double* first) {
   constexpr double kNear = 1e-6;
   const double near = kNear * range;
